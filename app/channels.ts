@@ -1,0 +1,393 @@
+// Every channel between the pages and the main process, with its signature: the one contract that both sides are
+// checked against. Arguments come from a page: the types say what is meant, handlers still test what they get.
+import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
+import type { ExecuteReply, ProgressEvent, ToolInstruction } from './modules/main/tool-types';
+
+export type OkReply = { ok: true } | { ok: false; error: string };
+export type SuccessReply = { success: true } | { success: false; error: string };
+
+/** The page awaits an answer. */
+export interface RequestChannels {
+  // Tool runs
+  'execute-tool': (instruction: ToolInstruction) => ExecuteReply;
+  'cancel-execute-tool': (request: { execute_id?: string }) => { ok: true; killed: number };
+  'approval-answer': (answer: { pendingId: string; outcome: string }) => OkReply;
+  'memory-snapshot': (arg?: unknown) => unknown;
+  'memory-selfcheck': () => unknown;
+  'get-tool-schemas': () => unknown;
+  'skills-get-library': () => unknown;
+  // Main window and shell
+  'window-is-maximized': () => unknown;
+  'open-image-viewer': (dataUrl?: unknown) => unknown;
+  'get-cloud-url': () => unknown;
+  'debug-window-state': () => unknown;
+  'export-debug-pack': () => unknown;
+  'get-tools-dir': () => unknown;
+  'get-server-status': () => unknown;
+  'get-preloaded-data': () => unknown;
+  // Floating task windows
+  'create-floating-window': (request: {
+    taskId: string;
+    taskName?: string;
+    x?: number;
+    y?: number;
+    urlParams?: string;
+  }) => unknown;
+  'move-floating-window': (request: { taskId: string; x: number; y: number }) => SuccessReply;
+  'close-floating-window': (request: { taskId: string }) => SuccessReply;
+  'focus-floating-window': (request: { taskId: string }) => SuccessReply;
+  // Updates
+  'vqr-check-update': () => unknown;
+  'vqr-download-update': () => unknown;
+  'vqr-quit-install': () => unknown;
+  // Key-value store and disk clean-up
+  'store-get': (key: string) => unknown;
+  'store-set': (key: string, value: unknown) => boolean;
+  'get-local-storage-info': (request: { workspacePaths?: string[] }) => unknown;
+  'clean-local-storage': (request: {
+    key?: string;
+    workspacePaths?: string[];
+    logRetentionDays?: number;
+  }) => unknown;
+  // Miscellaneous relays of the shell
+  'clipboard-get': () => unknown;
+  'clipboard-set': (text?: unknown) => unknown;
+  'script-run': (path?: unknown, type?: unknown, args?: unknown) => unknown;
+  'dialog-show': (title?: unknown, message?: unknown, type?: unknown) => unknown;
+  ocr: (imagePath?: unknown, language?: unknown) => unknown;
+  'window-mgmt': (action?: unknown, title?: unknown, bounds?: unknown) => unknown;
+  'process-mgmt': (action?: unknown, pid?: unknown, name?: unknown) => unknown;
+  'py-bridge-invoke': (cmd?: unknown, args?: unknown, timeout?: unknown) => unknown;
+  'py-bridge-ready': () => unknown;
+  'tts-preview': (voice?: unknown) => unknown;
+  // Duty agents
+  'duty-workflow-get': (agentId?: unknown) => unknown;
+  'duty-workflow-save': (payload?: unknown) => unknown;
+  'duty-prompt-get': (agentId?: unknown) => unknown;
+  'duty-prompt-save': (payload?: unknown) => unknown;
+  'custom-agents-get': () => unknown;
+  'custom-agents-save': (payload?: unknown) => unknown;
+  // Brain cockpit
+  'brain-panel-status': (rootPath?: unknown, auth?: unknown) => unknown;
+  'brain-files-map': (rootPath?: unknown) => unknown;
+  'brain-open-user-global': (key?: unknown) => unknown;
+  'brain-open-project-file': (payload?: unknown) => unknown;
+  // Brain git console
+  'brain-git-overview': (rootPath?: unknown) => unknown;
+  'brain-git-status': (rootPath?: unknown) => unknown;
+  'brain-git-log': (rootPath?: unknown, limit?: unknown) => unknown;
+  'brain-git-diff': (rootPath?: unknown, opts?: unknown) => unknown;
+  'brain-git-ops': (rootPath?: unknown, payload?: unknown) => unknown;
+  // Brain outbound whitelist and security events
+  'brain-exfil-whitelist-get': (rootPath?: unknown) => unknown;
+  'brain-exfil-whitelist-add': (rootPath?: unknown, item?: unknown) => unknown;
+  'brain-exfil-whitelist-remove': (rootPath?: unknown, name?: unknown) => unknown;
+  'brain-exfil-whitelist-freeze': (rootPath?: unknown) => unknown;
+  'brain-exfil-guess-type': (url?: unknown) => unknown;
+  'brain-exfil-security-events': (rootPath?: unknown, limit?: unknown) => unknown;
+  // Brain memory
+  'brain-memory-list': (rootPath?: unknown) => unknown;
+  'brain-memory-ops': (request: { rootPath: unknown; op: unknown }) => unknown;
+  // Brain members without a handler
+  'brain-unauth-ack': (payload?: unknown) => unknown;
+  'brain-select-folder': () => unknown;
+  'brain-auto-learn-toggle': (rootPath?: unknown, enabled?: unknown) => unknown;
+  // Programming pipeline
+  'pipeline-cleanup': (payload?: unknown) => unknown;
+  'pipeline-soften-lock': (payload?: unknown) => unknown;
+  // Skill store
+  'vqr-skill-install': (payload?: unknown) => unknown;
+  'vqr-skill-remove': (payload?: unknown) => unknown;
+  'vqr-skill-list-my': () => unknown;
+  'vqr-skill-get': (payload?: unknown) => unknown;
+  // Private agents
+  'vqr-agent-save': (payload?: unknown) => unknown;
+  'vqr-agent-remove': (payload?: unknown) => unknown;
+  'vqr-agent-list': () => unknown;
+  'vqr-agent-get': (payload?: unknown) => unknown;
+  // Local conversations
+  'vqr-session-list': (opts?: unknown) => unknown;
+  'vqr-session-load': (id?: unknown, opts?: unknown) => unknown;
+  'vqr-session-create': (id?: unknown, meta?: unknown) => unknown;
+  'vqr-session-append': (id?: unknown, events?: unknown) => unknown;
+  'vqr-session-delete': (id?: unknown, opts?: unknown) => unknown;
+  'vqr-session-usage': () => unknown;
+  'vqr-session-rebuild': () => unknown;
+  'vqr-session-purge-trash': () => unknown;
+  'vqr-session-patch': (id?: unknown, patch?: unknown) => unknown;
+  'vqr-session-migrate-one': (id?: unknown, detail?: unknown) => unknown;
+  'vqr-session-migrate-progress': () => unknown;
+  // Agent armory and MCP
+  'armory-resolve': (agentConfigJson?: unknown, apiBase?: unknown, token?: unknown) => unknown;
+  'armory-connect-mcp': (loader?: unknown) => unknown;
+  'armory-disconnect-mcp': () => unknown;
+  'mcp-list-tools': () => unknown;
+  'mcp-call-tool': (request: { name: string; args: unknown }) => unknown;
+  // Workspace recorder
+  'rpa-open-panel': () => unknown;
+  'rpa-close-panel': () => unknown;
+  'rpa-start-recording': (name?: unknown) => unknown;
+  'rpa-stop-recording': () => unknown;
+  'rpa-get-session': () => unknown;
+  'rpa-delete-session-step': (index?: unknown) => unknown;
+  'rpa-insert-session-step': (step?: unknown) => unknown;
+  'rpa-edit-session-step': (index?: unknown, patch?: unknown) => unknown;
+  'rpa-move-session-step': (index?: unknown, dir?: unknown) => unknown;
+  'rpa-save-session': (name?: unknown, folder?: unknown, description?: unknown) => unknown;
+  'rpa-list-folders': () => unknown;
+  'rpa-test-run-session': () => unknown;
+  'rpa-cancel-session': () => unknown;
+  'rpa-edit-session': (file?: unknown) => unknown;
+  'rpa-input-submit': (text?: unknown) => unknown;
+  'rpa-input-cancel': () => unknown;
+  'rpa-list-scripts': () => unknown;
+  'rpa-rename': (oldName?: unknown, newName?: unknown) => unknown;
+  'rpa-delete': (name?: unknown) => unknown;
+  'rpa-get-scripts-dir': () => unknown;
+  'rpa-set-scripts-dir': (dir?: unknown) => unknown;
+  'rpa-pick-scripts-dir': () => unknown;
+  // Assistant ball, desktop mode and workspace panel
+  'assistant-ball-toggle': () => unknown;
+  'assistant-ball-show': () => unknown;
+  'assistant-ball-hide': () => unknown;
+  'assistant-ball-get-config': () => unknown;
+  'assistant-ball-set-config': (cfg?: unknown) => unknown;
+  'desktop-mode-enter': (workspaceWidth?: unknown) => unknown;
+  'desktop-mode-exit': () => unknown;
+  'select-workspace': () => unknown;
+  'get-default-workspace': () => unknown;
+  'ensure-workspace': (path?: unknown) => unknown;
+  'take-screenshot': () => unknown;
+  'workspace-type': (text?: unknown) => unknown;
+  'workspace-key': (keys?: unknown) => unknown;
+  'select-video-file': () => unknown;
+  'select-video-files': () => unknown;
+  // Environment panel
+  'check-python-env': () => unknown;
+  'get-env-snapshot': () => unknown;
+  'install-python-deps': (cardId?: unknown) => unknown;
+  'install-rapidocr': (cardId?: unknown) => unknown;
+  'uninstall-rapidocr': (cardId?: unknown) => unknown;
+  'install-video-deps': (cardId?: unknown) => unknown;
+  'uninstall-video-deps': (cardId?: unknown) => unknown;
+  'install-hyperframes': (cardId?: unknown) => unknown;
+  'uninstall-hyperframes': (cardId?: unknown) => unknown;
+  'preview-read-file': (filePath?: unknown) => unknown;
+  'preview-write-file': (filePath?: unknown, content?: unknown) => unknown;
+  'install-office-doc': (cardId?: unknown) => unknown;
+  'uninstall-office-doc': (cardId?: unknown) => unknown;
+  // Engine deployment
+  'run-full-env-check': () => unknown;
+  'check-cuda-compat': () => unknown;
+  'check-disk-space': () => unknown;
+  'check-system-info': () => unknown;
+  'check-vram': () => unknown;
+  'get-cpu-usage': () => unknown;
+  'check-system-tool': (tool?: unknown) => unknown;
+  'install-system-tool': (cardId?: unknown, tool?: unknown) => unknown;
+  'uninstall-system-tool': (tool?: unknown) => unknown;
+  'uninstall-deps': (type?: unknown) => unknown;
+  'install-cuda-torch': (cardId?: unknown) => unknown;
+  'uninstall-cuda-torch': () => unknown;
+  'install-ollama': (cardId?: unknown) => unknown;
+  'uninstall-ollama-program': () => unknown;
+  'start-ollama-serve': () => unknown;
+  'check-ollama-api': () => unknown;
+  'stop-py-bridge': () => unknown;
+  'cancel-install': (cardId?: unknown) => unknown;
+  // ComfyUI engine and outputs
+  'install-comfyui': (cardId?: unknown) => unknown;
+  'uninstall-comfyui': (cleanOnly?: unknown) => unknown;
+  'check-comfyui': () => unknown;
+  'start-comfyui-serve': () => unknown;
+  'stop-comfyui-serve': () => unknown;
+  'check-comfyui-api': () => unknown;
+  'ensure-comfyui-nodes': (force?: unknown) => unknown;
+  'get-comfyui-object-info': () => unknown;
+  'get-comfyui-output-dir': () => unknown;
+  'open-comfyui-output': (opts?: unknown) => unknown;
+  'save-comfyui-image': (imgUrl?: unknown, filename?: unknown, targetDir?: unknown) => unknown;
+  'list-comfy-outputs': (opts?: unknown) => unknown;
+  'list-comfy-loras': (basket?: unknown) => unknown;
+  'open-lora-folder': (basket?: unknown) => unknown;
+  // Model library
+  'ollama-list': () => unknown;
+  'ollama-ps': () => unknown;
+  'ollama-pull': (downloadUrl?: unknown, ollamaTag?: unknown) => unknown;
+  'ollama-import-local-gguf': (ggufPath?: unknown, ollamaTag?: unknown) => unknown;
+  'ollama-delete': (modelName?: unknown) => unknown;
+  'ollama-stop': (modelName?: unknown) => unknown;
+  'stop-ollama-serve': () => unknown;
+  'get-local-models-config': () => unknown;
+  'save-local-models-config': (data?: unknown) => unknown;
+  'select-model-dir': (defaultPath?: unknown) => unknown;
+  'select-model-file': (opts?: unknown) => unknown;
+  'set-ollama-models-dir': (dir?: unknown) => unknown;
+  'get-comfyui-models-dir': () => unknown;
+  'set-comfyui-models-dir': (dir?: unknown) => unknown;
+  'check-comfyui-model-files': (filenames?: unknown) => unknown;
+  'download-comfyui-model': (
+    url?: unknown,
+    filename?: unknown,
+    targetDir?: unknown,
+    subdir?: unknown,
+  ) => unknown;
+  'comfyui-import-model': (modelPath?: unknown, subdir?: unknown) => unknown;
+  'delete-comfyui-file': (filename?: unknown, subdir?: unknown) => unknown;
+  'cancel-model-download': (modelName?: unknown) => unknown;
+  'scan-pending-downloads': () => unknown;
+  // Voice cloning
+  'install-cosyvoice': (cardId?: unknown) => unknown;
+  'uninstall-cosyvoice': (cardId?: unknown) => unknown;
+  'check-cosyvoice': () => unknown;
+  'verify-cosyvoice': () => unknown;
+  'fix-cosy-python': (cardId?: unknown) => unknown;
+  'list-cosy-voices': () => unknown;
+  'generate-cosy-voice': (request: { name: unknown; srcAudioPath: unknown; promptText: unknown }) => unknown;
+  'delete-cosy-voice': (name?: unknown) => unknown;
+  'preview-cosy-voice': (name?: unknown) => unknown;
+  'select-audio-file': () => unknown;
+  // Sandbox, media and clues
+  'app:get-install-dir': () => unknown;
+  'get-default-out-dir': () => unknown;
+  'sandbox-list-files': () => unknown;
+  'sandbox-open-root': () => unknown;
+  'reveal-path': (opts?: unknown) => unknown;
+  'sandbox-conv-load': () => unknown;
+  'sandbox-conv-save': (key?: unknown, val?: unknown) => unknown;
+  'ui-pref-load': () => unknown;
+  'ui-pref-save': (key?: unknown, val?: unknown) => unknown;
+  'video-set-out-base': (dir?: unknown) => unknown;
+  'video-get-out-dir': () => unknown;
+  'video-open-out-dir': () => unknown;
+  'sandbox-video-thumb': (path?: unknown) => unknown;
+  'video-extract-last-frame': (path?: unknown) => unknown;
+  'sandbox-delete-file': (filePath?: unknown) => unknown;
+  'save-remote-media': (url?: unknown, hintName?: unknown, sandboxPath?: unknown) => unknown;
+  'save-base64-media': (dataUrl?: unknown, sandboxPath?: unknown) => unknown;
+  'move-comfy-output': (opts?: unknown) => unknown;
+  'sandbox-save-import': (srcPath?: unknown) => unknown;
+  'local-file-read-data-url': (fp?: unknown) => unknown;
+  'get-attachment': (attachmentId?: unknown) => unknown;
+  'zodur-pick-save-dir': () => unknown;
+  'zodur-open-save-dir': (dir?: unknown) => unknown;
+  'wechat-clue-get-dir': () => unknown;
+  'wechat-clue-set-dir': (dir?: unknown) => unknown;
+  'wechat-clue-pick-dir': () => unknown;
+  'wechat-clue-list': () => unknown;
+  'wechat-clue-clear': () => unknown;
+  // Assistant ball and overlay ruler
+  'assistant-ball-get-cloud-models': () => unknown;
+  'assistant-ball-get-models': () => unknown;
+  'assistant-ball-get-api-info': () => unknown;
+  'assistant-ball-context-menu': () => unknown;
+  'assistant-ball-get-pet-config': () => unknown;
+  'assistant-ball-set-pet-config': (cfg?: unknown) => unknown;
+  'assistant-ball-pick-pet-card': () => unknown;
+  'job-kill-local': (request: { job_id?: string }) => OkReply;
+  'assistant-ball-pick-dir': () => unknown;
+  'assistant-ball-get-default-workdir': () => unknown;
+  'overlay-get-bounds': () => unknown;
+  'overlay-get-screen-info': () => unknown;
+  // Update channels without a bridge member
+  'check-for-update': () => unknown;
+  'start-update-download': () => unknown;
+  'quit-and-install': () => unknown;
+}
+
+/** The page sends and goes on. */
+export interface OneWayChannels {
+  // Main window and shell
+  'window-minimize': () => void;
+  'window-maximize': () => void;
+  'window-close': () => void;
+  'open-external': (url?: unknown) => void;
+  'force-refocus': () => void;
+  'force-refocus-deep': () => void;
+  'toggle-devtools': () => void;
+  'show-error': (title?: unknown, message?: unknown) => void;
+  'browser-navigate-ack': (url?: unknown) => void;
+  // Floating task windows
+  'floating-minimize': () => void;
+  'floating-maximize': () => void;
+  'dock-floating-window': (taskId?: unknown) => void;
+  // Assistant ball, desktop mode and workspace panel
+  'workspace-browser-set-active': (id?: unknown) => void;
+  // Assistant ball and overlay ruler
+  'assistant-ball-set-ignore-mouse': (ignore?: unknown) => void;
+  'assistant-ball-drag-start': () => void;
+  'assistant-ball-drag-move': () => void;
+  'assistant-ball-set-bounds': (request?: unknown) => void;
+  'overlay-set-ignore-mouse': (ignore?: unknown) => void;
+  'overlay-set-position': (request?: unknown) => void;
+  'overlay-set-bounds': (request?: unknown) => void;
+}
+
+/** The page stands still until the answer is there. */
+export interface SyncChannels {
+  // Main window and shell
+  'force-refocus-sync': () => unknown;
+  // Start-up
+  'get-preloaded-data-sync': () => unknown;
+}
+
+/** The main process sends to a page. */
+export interface PushChannels {
+  // Tool runs
+  'tool-progress': (event: ProgressEvent) => void;
+  // Main window and shell
+  'browser-navigate': (payload?: unknown) => void;
+  // Floating task windows
+  'dock-task': (payload?: unknown) => void;
+  // Workspace recorder
+  'rpa-recording-event': (payload?: unknown) => void;
+  // Environment panel
+  'install-progress': (payload?: unknown) => void;
+  'install-done': (payload?: unknown) => void;
+  // ComfyUI engine and outputs
+  'comfy-sampling-progress': (payload?: unknown) => void;
+  // Model library
+  'model-progress': (payload?: unknown) => void;
+  // Sandbox, media and clues
+  'video-op-progress': (payload?: unknown) => void;
+  // Assistant ball and overlay ruler
+  'assistant-ball-apply-pet': (payload?: unknown) => void;
+  'assistant-ball-open-settings': () => void;
+  'overlay-bounds-changed': (payload?: unknown) => void;
+  // Updates
+  'update-available': (payload?: unknown) => void;
+  'update-not-available': () => void;
+  'update-progress': (payload?: unknown) => void;
+  'update-downloaded': () => void;
+  'update-error': (payload?: unknown) => void;
+  // Splash
+  'splash-status': (status?: unknown) => void;
+}
+
+type Answer<F extends (...args: never[]) => unknown> = ReturnType<F> | Promise<ReturnType<F>>;
+
+/** The shell's channel registry as handlers see it: a handler that doesn't fit its channel fails the build. */
+export interface ChannelRegistry {
+  handle<C extends keyof RequestChannels>(
+    channel: C,
+    handler: (
+      event: IpcMainInvokeEvent,
+      ...args: Parameters<RequestChannels[C]>
+    ) => Answer<RequestChannels[C]>,
+  ): void;
+  on<C extends keyof OneWayChannels>(
+    channel: C,
+    listener: (event: IpcMainEvent, ...args: Parameters<OneWayChannels[C]>) => void,
+  ): unknown;
+  on<C extends keyof SyncChannels>(channel: C, listener: (event: IpcMainEvent) => void): unknown;
+  removeAllListeners(channel: keyof OneWayChannels): unknown;
+}
+
+/** Sends a push to a page, checked against its signature. */
+export function push<C extends keyof PushChannels>(
+  page: Pick<WebContents, 'send'>,
+  channel: C,
+  ...args: Parameters<PushChannels[C]>
+): void {
+  page.send(channel, ...args);
+}

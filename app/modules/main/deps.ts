@@ -1,0 +1,47 @@
+// What start-up hands to the channel modules. Facilities of the shell are imported by the modules themselves.
+import type { BrowserWindow } from 'electron';
+import type { AppUpdater } from 'electron-updater';
+import type { ChannelRegistry } from '../../channels';
+import type { WriteLog } from './logger';
+
+export interface FloatingWindows {
+  /** Task id to the floating window of that task. */
+  windows: Map<string, BrowserWindow>;
+}
+
+export interface OverlayHolder {
+  window: BrowserWindow | null;
+}
+
+/** What every group carries. */
+export interface BaseDeps {
+  channels: ChannelRegistry;
+  writeLog: WriteLog;
+}
+
+export interface FloatingDeps extends BaseDeps {
+  mainWindow: BrowserWindow;
+  floatingWindowsRef: FloatingWindows;
+}
+
+export interface OverlayDeps extends BaseDeps {
+  mainWindow: BrowserWindow;
+  overlayRef: OverlayHolder;
+  getToolsDir(): string;
+}
+
+export interface ModelDeps extends BaseDeps {
+  mainWindow: BrowserWindow;
+  getToolsDir(): string;
+}
+
+export interface HandlerDeps extends BaseDeps {
+  mainWindow: BrowserWindow;
+  getToolsDir(): string;
+  LOG_DIR: string;
+  DESKTOP_VERSION: string;
+  IS_DEV_MODE: boolean;
+  autoUpdater: AppUpdater;
+}
+
+export type ArmoryDeps = BaseDeps;

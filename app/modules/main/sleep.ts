@@ -1,0 +1,3 @@
+// Waiting, on the timers that tests can replace.
+
+export const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms));

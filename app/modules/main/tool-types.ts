@@ -1,0 +1,145 @@
+// The records that travel between the page, the tool hub, the registry and the tools.
+import type { ChildProcess } from 'node:child_process';
+
+export interface ToolStep {
+  id: string;
+  type: string;
+  params?: Record<string, unknown>;
+  description?: string;
+}
+
+/** What a page hands to `execute-tool`. */
+export interface ToolInstruction {
+  execute_id?: string;
+  instructions: { steps?: ToolStep[] };
+  convKey?: string;
+  silent?: boolean;
+  permission_level?: string;
+  workspace_dir?: string;
+  allowed_categories?: string[];
+  pipeline_done?: string[];
+  fast_mode?: boolean;
+  session_id?: string;
+  task_id?: string;
+  preset?: string;
+}
+
+export interface StepResult {
+  step_id: string;
+  type: string;
+  description?: string;
+  success?: boolean;
+  [member: string]: unknown;
+}
+
+export interface ExecuteReply {
+  execute_id?: string;
+  results: StepResult[];
+}
+
+export interface ProgressEvent {
+  tool?: string;
+  phase: string;
+  [member: string]: unknown;
+}
+
+/** Built anew for every step and handed to the tool's run. */
+export interface ToolContext {
+  progress(event: ProgressEvent): void;
+  step_id: string;
+  registerChild(child: ChildProcess): void;
+  isCancelled(): boolean;
+  convKey: string | null;
+  permissionLevel: string | null;
+  workspaceDir: string;
+  allowedCategories: string[];
+  pipelineDone: string[] | null;
+  fastMode: boolean;
+  sessionId: string;
+  taskId: string;
+}
+
+export type Risk = 'safe' | 'write' | 'danger';
+
+/** The subset of JSON Schema in which tools declare their parameters. */
+export interface ParameterSchema {
+  type?: 'string' | 'number' | 'integer' | 'boolean' | 'object' | 'array' | 'any';
+  description?: string;
+  properties?: Record<string, ParameterSchema>;
+  required?: readonly string[];
+  additionalProperties?: boolean;
+  items?: ParameterSchema;
+  enum?: readonly unknown[];
+  default?: unknown;
+  minimum?: number;
+  maximum?: number;
+}
+
+/**
+ * A tool's own result, before it is normalised. Tools inside the program may also be called without a context:
+ * the relay channels do so.
+ */
+export type ToolRun<P = Record<string, unknown>> = (params: P, ctx?: Partial<ToolContext>) => unknown;
+
+export interface ToolDefinition<P = Record<string, unknown>> {
+  name: string;
+  description: string;
+  parameters: ParameterSchema;
+  risk: Risk;
+  run: ToolRun<P>;
+  timeoutMs?: number;
+  concurrencySafe?: boolean;
+  aliases?: string[];
+  whenNotToUse?: string;
+  output?: { schema: Record<string, { type?: string; required?: boolean }> };
+}
+
+export interface ToolSchema {
+  name: string;
+  description: string;
+  parameters: ParameterSchema;
+  risk?: Risk;
+  timeoutMs?: number;
+  concurrencySafe?: boolean;
+  whenNotToUse?: string;
+  aliases?: string[];
+}
+
+export interface ToolError {
+  code: string;
+  message: string;
+  hint: string;
+  retryable: boolean;
+}
+
+export interface ToolEffect {
+  verified: boolean | null;
+  method: string;
+  ratio: number | null;
+  reason: string;
+  hint: string;
+}
+
+/** The one shape in which every tool built with the kit answers; its own fields stay on top. */
+export interface ToolResult {
+  ok: boolean;
+  success: boolean;
+  summary: string;
+  data: unknown;
+  truncated: boolean;
+  hint: string;
+  duration_ms: number;
+  outcome: string;
+  error: ToolError | null;
+  effect: ToolEffect;
+  inferred?: true;
+  [field: string]: unknown;
+}
+
+/** What a tool module exports. Records of `defineTool` also carry the hidden members `__vqrTool` and `_rawRun`. */
+export interface ToolRecord<P = Record<string, unknown>> {
+  schema: ToolSchema;
+  run(params?: P, ctx?: Partial<ToolContext>): Promise<ToolResult>;
+  readonly _rawRun: ToolRun<P>;
+  readonly __vqrTool: true;
+}

@@ -1,0 +1,11 @@
+// The program folder and what its own description says.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** The folder of the entry module, `config.json`, the page shells and the skills. */
+export const programDir = __dirname;
+
+export const description = JSON.parse(readFileSync(join(programDir, 'package.json'), 'utf8')) as {
+  name: string;
+  version: string;
+};

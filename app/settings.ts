@@ -1,0 +1,20 @@
+// Hosts, mirrors and other addresses that the program reaches: the one place to change them.
+
+/** Used while no cloud address is configured: the cloud service on a developer's own machine. */
+export const DEVELOPMENT_CLOUD_URL = 'http://localhost:3456';
+
+/** What pages are told when the configuration names no cloud address. */
+export const DEFAULT_CLOUD_URL = process.env['VQR_DEFAULT_CLOUD_URL'] || 'https://cloud.velquor.example';
+
+/** Script libraries that the cloud page may load. */
+export const SCRIPT_CDNS = [
+  'https://cdn.jsdelivr.net',
+  'https://esm.sh',
+  'https://cdnjs.cloudflare.com',
+] as const;
+
+/** Mirror of the public model hub, named to the model when a download fails. */
+export const MODEL_HUB_MIRROR = 'https://hf-mirror.com';
+
+/** A page that always answers, offered as an example of a real address. */
+export const SAMPLE_ADDRESS = 'https://example.com';

@@ -1,0 +1,83 @@
+// Builds dist/: every module on its own, page scripts and bridge scripts bundled, other files copied beside them.
+import { spawnSync } from 'node:child_process';
+import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const dist = join(root, 'dist');
+const SOURCES = ['app', 'ai', 'standin'];
+
+function compile(project) {
+  const tsc = join(root, 'node_modules', 'typescript', 'bin', 'tsc');
+  const { status } = spawnSync(process.execPath, [tsc, '-p', project], { cwd: root, stdio: 'inherit' });
+  if (status !== 0) throw new Error(`${project} does not compile`);
+}
+
+/** Page scripts run in a page, bridge scripts in front of one: neither can load a second module there. */
+async function bundleScripts(files) {
+  const { build } = await import('esbuild');
+  const common = {
+    bundle: true,
+    outdir: dist,
+    outbase: root,
+    sourcemap: 'inline',
+    target: 'es2022',
+    logLevel: 'warning',
+  };
+  const pages = files.filter(file => file.endsWith('.page.ts'));
+  const bridges = files.filter(file => file.endsWith('.bridge.ts'));
+  if (pages.length) await build({ ...common, entryPoints: pages, format: 'iife' });
+  if (bridges.length) await build({ ...common, entryPoints: bridges, format: 'cjs', external: ['electron'] });
+}
+
+/** The program folder describes itself: the packaged program finds its name and version there. */
+function writeProgramDescription() {
+  const { name, version, description } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  writeFileSync(
+    join(dist, 'app', 'package.json'),
+    JSON.stringify({ name, version, description, main: 'main.js' }, null, 2),
+  );
+}
+
+export async function build() {
+  const { globSync } = await import('tinyglobby');
+  const files = globSync(
+    SOURCES.map(folder => `${folder}/**/*`),
+    { cwd: root, dot: true },
+  );
+  compile('tsconfig.json');
+  compile('tsconfig.pages.json');
+  await bundleScripts(files.filter(file => /\.(page|bridge)\.ts$/.test(file)).map(file => join(root, file)));
+  for (const file of files.filter(name => !name.endsWith('.ts'))) {
+    const target = join(dist, file);
+    mkdirSync(dirname(target), { recursive: true });
+    cpSync(join(root, file), target);
+  }
+  removeStale(
+    files,
+    globSync(
+      SOURCES.map(folder => `${folder}/**/*`),
+      { cwd: dist, dot: true },
+    ),
+  );
+  writeProgramDescription();
+}
+
+/** The tool registry loads whatever lies in its folder, so a module that left the sources must leave dist/ too. */
+function removeStale(sources, built) {
+  const expected = new Set(
+    sources.flatMap(file => {
+      if (!file.endsWith('.ts')) return [file];
+      const script = file.replace(/\.ts$/, '.js');
+      return [script, `${script}.map`];
+    }),
+  );
+  expected.add(join('app', 'package.json').replaceAll('\\', '/'));
+  for (const file of built) if (!expected.has(file)) rmSync(join(dist, file));
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  await build();
+  console.log(`Built ${relative(process.cwd(), dist) || dist}`);
+}

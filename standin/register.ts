@@ -1,0 +1,12 @@
+// Lets the module name `electron` stand for the stand-in. Loaded before the program where the real shell can't run.
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+
+type Resolver = (request: string, ...rest: unknown[]) => string;
+const loader = createRequire(__filename)('node:module') as { _resolveFilename: Resolver };
+const resolveFilename = loader._resolveFilename;
+
+loader._resolveFilename = function (this: unknown, request, ...rest) {
+  if (request === 'electron') return join(__dirname, 'electron', 'index.js');
+  return resolveFilename.call(this, request, ...rest);
+};

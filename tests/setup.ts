@@ -1,0 +1,14 @@
+// Every test file gets the shell's stand-in, the stand-ins for Windows commands and a user-data folder of its own.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { app } from 'electron';
+import { afterAll } from 'vitest';
+import '../standin/register';
+
+process.env['PATH'] =
+  join(import.meta.dirname, '..', 'dist', 'standin', 'bin') + delimiter + process.env['PATH'];
+
+const userData = mkdtempSync(join(tmpdir(), 'vqr-test-'));
+app.setPath('userData', userData);
+afterAll(() => rmSync(userData, { recursive: true, force: true }));

@@ -1,0 +1,38 @@
+import { existsSync } from 'node:fs';
+import { dirname, join, resolve, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { defineConfig } from 'vitest/config';
+
+const root = fileURLToPath(new URL('.', import.meta.url));
+const dist = join(root, 'dist');
+
+/**
+ * Tests import the sources by name and run the built modules: the program loads many of its modules by path
+ * while it runs, and both ways must meet in the same module.
+ */
+const builtModules = {
+  name: 'built-modules',
+  enforce: 'pre' as const,
+  resolveId(source: string, importer?: string) {
+    if (source === 'electron') return { id: join(dist, 'standin', 'electron', 'index.js'), external: true };
+    if (!source.startsWith('.') || !importer) return null;
+    const file = resolve(dirname(importer), source).replace(/\.(ts|js)$/, '');
+    const inSources = ['app', 'ai', 'standin'].some(folder => file.startsWith(join(root, folder) + sep));
+    const built = join(dist, file.slice(root.length));
+    if (!inSources || /\.(page|bridge)$/.test(file)) return null;
+    const script = [`${built}.js`, join(built, 'index.js')].find(path => existsSync(path));
+    return script ? { id: script, external: true } : null;
+  },
+};
+
+export default defineConfig({
+  plugins: [builtModules],
+  test: {
+    include: ['tests/**/*.test.ts'],
+    setupFiles: ['tests/setup.ts'],
+    pool: 'forks',
+    testTimeout: 20_000,
+    hookTimeout: 60_000,
+    server: { deps: { external: [/\/dist\//] } },
+  },
+});
