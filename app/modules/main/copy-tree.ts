@@ -1,0 +1,100 @@
+// Copies a folder tree so that an interrupted run can be taken up again and nothing half-copied counts as there.
+import { constants } from 'node:fs';
+import { copyFile, lstat, mkdir, readdir, readlink, rename, rm, stat, symlink } from 'node:fs/promises';
+import { dirname, isAbsolute, join, relative } from 'node:path';
+
+const REPORT_EVERY = 100;
+
+interface Listing {
+  files: string[];
+  links: string[];
+  /** Folders that could not be listed: what they hold is unknown. */
+  unreadable: string[];
+}
+
+/**
+ * The names to skip are those of the shell's caches. They lie at the top of the tree and in the folders of its
+ * partitions; anywhere else such a name is the user's own.
+ */
+const isCachePlace = (way: string) => way === '' || /^Partitions[\\/][^\\/]+$/.test(way);
+
+async function list(root: string, skipNames: string[], folder = root, found?: Listing): Promise<Listing> {
+  const listing = found ?? { files: [], links: [], unreadable: [] };
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
+  if (!entries) {
+    listing.unreadable.push(folder);
+    return listing;
+  }
+  const skipped = isCachePlace(relative(root, folder)) ? skipNames : [];
+  for (const entry of entries) {
+    if (skipped.includes(entry.name)) continue;
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) await list(root, skipNames, path, listing);
+    else if (entry.isFile()) listing.files.push(path);
+    else if (entry.isSymbolicLink()) listing.links.push(path);
+  }
+  return listing;
+}
+
+export const _collectFiles = async (dir: string, skipNames: string[]) => (await list(dir, skipNames)).files;
+
+const exists = (path: string) =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  );
+
+/** Only a complete copy gets the final name, so whatever stands there already is complete. */
+async function copyOne(source: string, target: string): Promise<void> {
+  if (await exists(target)) return;
+  await mkdir(dirname(target), { recursive: true });
+  const partial = `${target}.part`;
+  try {
+    await copyFile(source, partial, constants.COPYFILE_FICLONE);
+    await rename(partial, target);
+  } catch (error) {
+    await rm(partial, { force: true });
+    throw error;
+  }
+}
+
+/** A link into the tree points into the copy afterwards. */
+async function copyLink(source: string, target: string, from: string, to: string): Promise<void> {
+  if (await exists(target)) return;
+  await mkdir(dirname(target), { recursive: true });
+  const destination = await readlink(source);
+  const way = relative(from, destination);
+  const isInside = isAbsolute(destination) && !way.startsWith('..') && !isAbsolute(way);
+  const isFolder = await stat(source).then(
+    status => status.isDirectory(),
+    () => false,
+  );
+  await symlink(isInside ? join(to, way) : destination, target, isFolder ? 'junction' : 'file');
+}
+
+export async function _copyTree(
+  src: string,
+  dest: string,
+  skipNames: string[],
+  onProgress?: (text: string) => void,
+): Promise<{ copied: number; failed: number }> {
+  const { files, links, unreadable } = await list(src, skipNames);
+  let copied = 0;
+  let failed = unreadable.length;
+  for (const [index, file] of files.entries()) {
+    await copyOne(file, join(dest, relative(src, file))).then(
+      () => copied++,
+      () => failed++,
+    );
+    if (index % REPORT_EVERY !== 0 && index !== files.length - 1) continue;
+    try {
+      onProgress?.(`已复制 ${copied}/${files.length} 个文件`);
+    } catch {
+      // The report is for the eye only.
+    }
+  }
+  for (const link of links) {
+    await copyLink(link, join(dest, relative(src, link)), src, dest).catch(() => failed++);
+  }
+  return { copied, failed };
+}
