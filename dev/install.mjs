@@ -12,6 +12,7 @@ const SYSTEM_PACKAGES = {
   chromium: 'chromium',
   ffmpeg: 'ffmpeg',
   python3: 'python3',
+  procps: 'ps',
   'fonts-noto-cjk': '/usr/share/fonts/opentype/noto',
   'fonts-noto-color-emoji': '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
 };
