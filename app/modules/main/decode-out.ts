@@ -1,0 +1,97 @@
+// Text of bytes that other programs wrote: UTF-8 where the bytes allow it, else code page 936.
+import { decode } from 'iconv-lite';
+
+export interface SniffedText {
+  text: string;
+  encoding: 'utf-8' | 'utf-16le' | 'gbk';
+}
+
+const strictUtf8 = new TextDecoder('utf-8', { fatal: true });
+
+const fromGbk = (bytes: Buffer) => decode(bytes, 'cp936');
+
+function fromUtf8(bytes: Uint8Array): string | undefined {
+  try {
+    return strictUtf8.decode(bytes);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The output of a child process as text; text passes unchanged. The whole run of bytes has one encoding. */
+export function decodeOut(data: string | Buffer | null | undefined): string {
+  if (!data?.length) return '';
+  if (typeof data === 'string') return data;
+  return fromUtf8(data) ?? fromGbk(data);
+}
+
+/** The text of a user's file, without its byte-order mark, and the encoding that it was found in. */
+export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
+  if (!bytes?.length) return { text: '', encoding: 'utf-8' };
+  if (startsWith(bytes, 0xef, 0xbb, 0xbf)) return { text: bytes.toString('utf8', 3), encoding: 'utf-8' };
+  if (startsWith(bytes, 0xff, 0xfe)) return { text: bytes.toString('utf16le', 2), encoding: 'utf-16le' };
+  const text = fromUtf8(bytes);
+  return text === undefined ? { text: fromGbk(bytes), encoding: 'gbk' } : { text, encoding: 'utf-8' };
+}
+
+const startsWith = (bytes: Buffer, ...mark: number[]) => mark.every((byte, index) => bytes[index] === byte);
+
+/**
+ * Decodes output piece by piece as it arrives: a character whose bytes are not all there waits for the next piece.
+ * Every piece may have its own encoding, since the commands of one line do.
+ */
+export function createOutputDecoder() {
+  let held = Buffer.alloc(0);
+  let heldByGbk = false;
+
+  /** Sets the last bytes aside for the next piece and answers those before them. */
+  const holdBack = (bytes: Buffer, length: number, byGbk: boolean) => {
+    const whole = bytes.length - length;
+    held = Buffer.from(bytes.subarray(whole));
+    heldByGbk = byGbk;
+    return bytes.subarray(0, whole);
+  };
+
+  const write = (piece: Buffer): string => {
+    if (!piece.length) return '';
+    if (held.length && heldByGbk) {
+      const character = fromGbk(Buffer.concat([held, piece.subarray(0, 1)]));
+      held = Buffer.alloc(0);
+      return character + write(piece.subarray(1));
+    }
+    const bytes = held.length ? Buffer.concat([held, piece]) : piece;
+    const text = fromUtf8(holdBack(bytes, openUtf8Length(bytes), false));
+    return text ?? fromGbk(holdBack(bytes, openGbkLength(bytes), true));
+  };
+
+  /** What was still waiting when the output ended. */
+  const end = (): string => {
+    const rest = decodeOut(held);
+    held = Buffer.alloc(0);
+    return rest;
+  };
+
+  return { write, end };
+}
+
+/** The text of bytes that were cut off somewhere; a character that the cut went through is left out. */
+export const decodeCut = (bytes: Buffer): string => createOutputDecoder().write(bytes);
+
+/** How many bytes at the end begin a UTF-8 character that goes on after them. */
+function openUtf8Length(bytes: Buffer): number {
+  for (let length = 1; length <= Math.min(3, bytes.length); length++) {
+    const byte = bytes[bytes.length - length];
+    if (byte < 0x80) return 0;
+    if (byte < 0xc0) continue;
+    const whole = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : 2;
+    return length < whole ? length : 0;
+  }
+  return 0;
+}
+
+/** In code page 936 any byte below 81 ends a character, so an odd run of higher ones ends in a first half. */
+function openGbkLength(bytes: Buffer): number {
+  let high = 0;
+  while (high < bytes.length && bytes[bytes.length - 1 - high] > 0x80) high++;
+  return high % 2;
+}

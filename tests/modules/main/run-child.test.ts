@@ -1,0 +1,91 @@
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { failureOf, runChild } from '../../../app/modules/main/run-child';
+import { runScript } from '../../../app/modules/main/script-run-impl';
+import { spawnAsyncCollect } from '../../../app/modules/main/spawn-async';
+
+const node = (script: string) => [process.execPath, ['-e', script]] as const;
+
+describe('runChild', () => {
+  it('ends a child when the time is up and keeps whole characters only', async () => {
+    const script = `process.stdout.write(Buffer.from('中文').subarray(0, 5)); setInterval(() => {}, 1e3)`;
+    const run = await runChild(...node(script), { timeoutMs: 1500 });
+    expect(run).toMatchObject({ exceeded: 'time', stdout: '中' });
+    expect(failureOf(run)).toBe('运行超时');
+  });
+
+  it('keeps the piece that reaches the limit and drops the rest', async () => {
+    const run = await runChild(...node(`process.stdout.write('x'.repeat(3e6))`), { maxBytes: 1e6 });
+    expect(run.code).toBe(0);
+    expect(run.stdout.length).toBeGreaterThanOrEqual(1e6);
+    expect(run.stdout.length).toBeLessThan(1.2e6);
+  });
+
+  it.each([
+    ['a missing program', ['no-such-program', []] as const, 'ENOENT'],
+    ['an argument that no program can get', ['node', ['a\0b']] as const, 'ERR_INVALID_ARG_VALUE'],
+  ])('completes for %s', async (_name, [command, args], code) => {
+    expect(await runChild(command, args)).toMatchObject({ code: null, error: { code } });
+  });
+});
+
+describe('spawnAsyncCollect', () => {
+  it('reports code, output, time-out and a missing program', async () => {
+    const script = `process.stdout.write('out'); process.stderr.write('err'); process.exitCode = 3`;
+    expect(await spawnAsyncCollect(...node(script))).toEqual({ status: 3, stdout: 'out', stderr: 'err' });
+    const endless = node(`process.stdout.write('so far'); setInterval(() => {}, 1e3)`);
+    expect(await spawnAsyncCollect(...endless, { timeout: 1500 })).toEqual({ stdout: 'so far', stderr: '' });
+    expect(await spawnAsyncCollect('no-such-program', [])).toMatchObject({
+      status: -1,
+      error: { code: 'ENOENT' },
+    });
+  });
+});
+
+describe('runScript', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'scripts-'));
+  const programs = join(folder, 'bin');
+  mkdirSync(programs);
+  const program = (path: string, text: string) => {
+    writeFileSync(path, `#!/bin/sh\n${text}\n`);
+    chmodSync(path, 0o755);
+    return path;
+  };
+  for (const name of ['python', 'powershell']) program(join(programs, name), `echo ${name} "$@"`);
+  vi.stubEnv('PATH', programs + delimiter + process.env['PATH']);
+
+  const plain = program(join(folder, '脚本 1'), 'echo "$#: $1"');
+
+  it.each([
+    [
+      'powershell by extension',
+      { path: '/a b/c.PS1' },
+      'powershell -ExecutionPolicy Bypass -File /a b/c.PS1\n',
+    ],
+    ['python by type', { path: '/c.txt', type: 'py' }, 'python /c.txt\n'],
+    ['a file without extension, with arguments', { path: plain, args: 'one two' }, '2: one\n'],
+  ] as const)('runs %s', async (_name, request, stdout) => {
+    expect(await runScript(request)).toEqual({ success: true, stdout, stderr: '' });
+  });
+
+  it('reports failures in its result, but for a missing path', async () => {
+    const failing = program(join(folder, 'failing'), `printf '\\326\\320'; exit 2`);
+    expect(await runScript({ path: failing })).toEqual({
+      success: false,
+      stdout: '中',
+      stderr: '',
+      error: '退出码 2',
+    });
+    const loud = program(join(folder, 'loud'), 'yes');
+    expect(await runScript({ path: loud })).toMatchObject({ success: false, error: '输出超过上限' });
+    await expect(runScript({ path: '' })).rejects.toThrow('缺少 path 参数');
+  });
+
+  it('refuses a path that would become commands', async () => {
+    const trace = join(folder, 'trace');
+    expect(await runScript({ path: `x" ; touch "${trace}` })).toMatchObject({ success: false });
+    expect(existsSync(trace)).toBe(false);
+  });
+});
