@@ -1,0 +1,59 @@
+// What the shell offers of the desktop: clipboard, other programs, displays and system-wide shortcuts.
+import type { Clipboard, Display, GlobalShortcut, Screen, Shell } from 'electron';
+
+let clipboardText = '';
+
+export const clipboard = {
+  readText: async () => clipboardText,
+  writeText: async text => {
+    clipboardText = text;
+  },
+} satisfies Partial<Clipboard>;
+
+/** What the program handed to other programs, the latest last. */
+export const openedElsewhere: { by: keyof typeof shell; target: string }[] = [];
+
+export const shell = {
+  openExternal: async url => void openedElsewhere.push({ by: 'openExternal', target: url }),
+  openPath: async path => {
+    openedElsewhere.push({ by: 'openPath', target: path });
+    return '';
+  },
+  showItemInFolder: path => void openedElsewhere.push({ by: 'showItemInFolder', target: path }),
+} satisfies Partial<Shell>;
+
+const area = { x: 0, y: 0, width: 1920, height: 1080 };
+const display = {
+  id: 1,
+  label: '',
+  bounds: area,
+  workArea: area,
+  size: { width: area.width, height: area.height },
+  workAreaSize: { width: area.width, height: area.height },
+  scaleFactor: 1,
+  rotation: 0,
+} satisfies Partial<Display>;
+
+export const screen = {
+  getPrimaryDisplay: () => display as Display,
+  getAllDisplays: () => [display as Display],
+  getDisplayMatching: () => display as Display,
+  getDisplayNearestPoint: () => display as Display,
+  getCursorScreenPoint: () => ({ x: 0, y: 0 }),
+} satisfies Partial<Screen>;
+
+const shortcuts = new Map<string, () => void>();
+
+/** Calls what the program registered for a shortcut, as if its keys had been pressed. */
+export const pressShortcut = (accelerator: string) => shortcuts.get(accelerator)?.();
+
+export const globalShortcut = {
+  register: (accelerator, callback) => {
+    if (shortcuts.has(accelerator)) return false;
+    shortcuts.set(accelerator, callback);
+    return true;
+  },
+  isRegistered: accelerator => shortcuts.has(accelerator),
+  unregister: accelerator => void shortcuts.delete(accelerator),
+  unregisterAll: () => shortcuts.clear(),
+} satisfies Partial<GlobalShortcut>;

@@ -1,0 +1,64 @@
+// How the application ends: the announcements in their order, then what must be put away, then the process.
+import { spawn } from 'node:child_process';
+import type { EventEmitter } from 'node:events';
+import type { RelaunchOptions } from 'electron';
+import { preventable } from './events';
+
+/** What quitting needs to know of a window. */
+interface OpenWindow extends EventEmitter {
+  close(): void;
+}
+
+export const openWindows = new Map<number, OpenWindow>();
+
+/** Work to be done before the process ends, such as closing the browser. */
+export const lastDuties: (() => unknown)[] = [];
+
+let nextStart: (() => void) | undefined;
+let quitting = false;
+
+/** The next process shares this one's output and process group: whoever waits for the program waits for it too. */
+export function relaunch({ args = process.argv.slice(1) }: RelaunchOptions = {}): void {
+  nextStart = () => void spawn(process.execPath, [...process.execArgv, ...args], { stdio: 'inherit' });
+}
+
+export async function exit(code = 0): Promise<void> {
+  await Promise.allSettled(lastDuties.splice(0).map(duty => duty()));
+  nextStart?.();
+  process.exit(code);
+}
+
+/** False when a listener or a page kept the window open. */
+function closed(window: OpenWindow): Promise<boolean> {
+  return new Promise(resolve => {
+    window.once('closed', () => resolve(true));
+    window.once('close', event => setImmediate(() => event.defaultPrevented && resolve(false)));
+    window.close();
+  });
+}
+
+async function allClosed(): Promise<boolean> {
+  for (const window of openWindows.values()) if (!(await closed(window))) return false;
+  return true;
+}
+
+export async function quit(app: EventEmitter): Promise<void> {
+  if (quitting) return;
+  const request = preventable();
+  app.emit('before-quit', request);
+  if (request.defaultPrevented) return;
+  quitting = true;
+  const last = preventable();
+  if (await allClosed()) app.emit('will-quit', last);
+  else last.preventDefault();
+  quitting = !last.defaultPrevented;
+  if (!quitting) return;
+  app.emit('quit', preventable(), 0);
+  await exit();
+}
+
+/** A window is gone; its owner may want to quit after the last one. */
+export function forgetWindow(id: number, app: EventEmitter): void {
+  openWindows.delete(id);
+  if (openWindows.size === 0 && !quitting) app.emit('window-all-closed');
+}

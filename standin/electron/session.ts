@@ -1,0 +1,40 @@
+// The default network profile: one listener for each stage of a request, and the program's own address schemes.
+import type { Protocol, WebRequest } from 'electron';
+
+export type SchemeHandler = (request: Request) => Response | Promise<Response>;
+
+export const schemeHandlers = new Map<string, SchemeHandler>();
+
+export const protocol = {
+  registerSchemesAsPrivileged: () => {},
+  handle: (scheme, handler) => {
+    if (schemeHandlers.has(scheme)) throw new Error(`The scheme ${scheme} is registered already`);
+    schemeHandlers.set(scheme, handler as SchemeHandler);
+  },
+  unhandle: scheme => void schemeHandlers.delete(scheme),
+  isProtocolHandled: scheme => schemeHandlers.has(scheme),
+} satisfies Partial<Protocol>;
+
+type Stage = 'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived';
+type Listener<Name extends Stage> = Parameters<WebRequest[Name]>[0];
+
+export const requestHooks: { [Name in Stage]?: NonNullable<Listener<Name>> } = {};
+
+/** Like the shell's own: a later listener takes the place of an earlier one, and null removes it. */
+const hook =
+  <Name extends Stage>(stage: Name) =>
+  (listener: Listener<Name>) => {
+    if (listener) Object.assign(requestHooks, { [stage]: listener });
+    else delete requestHooks[stage];
+  };
+
+export const session = {
+  defaultSession: {
+    protocol,
+    webRequest: {
+      onBeforeRequest: hook('onBeforeRequest'),
+      onBeforeSendHeaders: hook('onBeforeSendHeaders'),
+      onHeadersReceived: hook('onHeadersReceived'),
+    },
+  },
+};
