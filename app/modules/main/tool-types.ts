@@ -61,11 +61,11 @@ export interface ToolContext {
 
 export type Risk = 'safe' | 'write' | 'danger';
 
-/** The subset of JSON Schema in which tools declare their parameters. */
+/** The subset of JSON Schema in which tools declare their parameters; the bounds only inform the model. */
 export interface ParameterSchema {
-  type?: 'string' | 'number' | 'integer' | 'boolean' | 'object' | 'array' | 'any';
+  type?: 'string' | 'number' | 'integer' | 'boolean' | 'object' | 'array';
   description?: string;
-  properties?: Record<string, ParameterSchema>;
+  properties?: Readonly<Record<string, ParameterSchema>>;
   required?: readonly string[];
   additionalProperties?: boolean;
   items?: ParameterSchema;
@@ -75,22 +75,50 @@ export interface ParameterSchema {
   maximum?: number;
 }
 
+export type ObjectSchema = ParameterSchema & { type: 'object' };
+
+type ValueOf<S> = S extends { enum: readonly (infer Value)[] }
+  ? Value
+  : S extends { type: 'string' }
+    ? string
+    : S extends { type: 'number' | 'integer' }
+      ? number
+      : S extends { type: 'boolean' }
+        ? boolean
+        : S extends { type: 'array'; items: infer Item }
+          ? ValueOf<Item>[]
+          : S extends { type: 'object' }
+            ? ParametersOf<S>
+            : unknown;
+
+type RequiredName<S> = S extends { required: readonly (infer Name)[] } ? Name : never;
+
+/** What a tool's run may rely on after the check: a parameter that is not required may be missing or null. */
+export type ParametersOf<S> = S extends { properties: infer Fields }
+  ? { [Name in keyof Fields as Name extends RequiredName<S> ? Name : never]: ValueOf<Fields[Name]> } & {
+      [Name in keyof Fields as Name extends RequiredName<S> ? never : Name]?: ValueOf<Fields[Name]> | null;
+    }
+  : Record<string, unknown>;
+
 /**
- * A tool's own result, before it is normalised. Tools inside the program may also be called without a context:
- * the relay channels do so.
+ * A tool's own work; its result is normalised afterwards. The relay channels call tools without a context, so every
+ * member of it may be missing.
  */
 export type ToolRun<P = Record<string, unknown>> = (params: P, ctx?: Partial<ToolContext>) => unknown;
 
-export interface ToolDefinition<P = Record<string, unknown>> {
+export interface ToolDefinition<S extends ObjectSchema = ObjectSchema> {
+  /** Lower-case letters, digits and underscores. */
   name: string;
+  /** For the model: what the tool does, when to use it and when not, what it answers. */
   description: string;
-  parameters: ParameterSchema;
+  parameters: S;
   risk: Risk;
-  run: ToolRun<P>;
+  run: ToolRun<ParametersOf<S>>;
   timeoutMs?: number;
   concurrencySafe?: boolean;
-  aliases?: string[];
+  aliases?: readonly string[];
   whenNotToUse?: string;
+  /** Fields that every result should have; a result without them is logged. */
   output?: { schema: Record<string, { type?: string; required?: boolean }> };
 }
 
