@@ -1,10 +1,12 @@
 // Every channel between the pages and the main process, with its signature: the one contract that both sides are
 // checked against. Arguments come from a page: the types say what is meant, handlers still test what they get.
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
+import type { StorageReport } from './modules/main/local-cleaner';
 import type { ExecuteReply, ProgressEvent, ToolInstruction } from './modules/main/tool-types';
 
 export type OkReply = { ok: true } | { ok: false; error: string };
-export type SuccessReply = { success: true } | { success: false; error: string };
+export type Failure = { success: false; error: string };
+export type SuccessReply = { success: true } | Failure;
 
 /** The page awaits an answer. */
 export interface RequestChannels {
@@ -17,13 +19,13 @@ export interface RequestChannels {
   'get-tool-schemas': () => unknown;
   'skills-get-library': () => unknown;
   // Main window and shell
-  'window-is-maximized': () => unknown;
-  'open-image-viewer': (dataUrl?: unknown) => unknown;
-  'get-cloud-url': () => unknown;
-  'debug-window-state': () => unknown;
-  'export-debug-pack': () => unknown;
-  'get-tools-dir': () => unknown;
-  'get-server-status': () => unknown;
+  'window-is-maximized': () => boolean;
+  'open-image-viewer': (dataUrl?: unknown) => true;
+  'get-cloud-url': () => string;
+  'debug-window-state': () => Record<string, unknown>;
+  'export-debug-pack': () => { success: true; path: string } | Failure;
+  'get-tools-dir': () => { path: string; exists: boolean };
+  'get-server-status': () => { reachable: true; cloud_url: string; mode: 'local'; version: string };
   'get-preloaded-data': () => unknown;
   // Floating task windows
   'create-floating-window': (request: {
@@ -32,7 +34,7 @@ export interface RequestChannels {
     x?: number;
     y?: number;
     urlParams?: string;
-  }) => unknown;
+  }) => { success: true; windowId: number } | Failure;
   'move-floating-window': (request: { taskId: string; x: number; y: number }) => SuccessReply;
   'close-floating-window': (request: { taskId: string }) => SuccessReply;
   'focus-floating-window': (request: { taskId: string }) => SuccessReply;
@@ -43,12 +45,16 @@ export interface RequestChannels {
   // Key-value store and disk clean-up
   'store-get': (key: string) => unknown;
   'store-set': (key: string, value: unknown) => boolean;
-  'get-local-storage-info': (request: { workspacePaths?: string[] }) => unknown;
+  /** Merges members into the record under the key `config`, so that overlapping changes keep each other's. */
+  'store-merge-config': (changes: unknown) => SuccessReply;
+  'get-local-storage-info': (request: {
+    workspacePaths?: string[];
+  }) => { ok: true; data: StorageReport } | { ok: false; error: string };
   'clean-local-storage': (request: {
     key?: string;
     workspacePaths?: string[];
     logRetentionDays?: number;
-  }) => unknown;
+  }) => { ok: true; cleaned: number } | { ok: false; error: string };
   // Miscellaneous relays of the shell
   'clipboard-get': () => unknown;
   'clipboard-set': (text?: unknown) => unknown;
@@ -61,12 +67,12 @@ export interface RequestChannels {
   'py-bridge-ready': () => unknown;
   'tts-preview': (voice?: unknown) => unknown;
   // Duty agents
-  'duty-workflow-get': (agentId?: unknown) => unknown;
-  'duty-workflow-save': (payload?: unknown) => unknown;
-  'duty-prompt-get': (agentId?: unknown) => unknown;
-  'duty-prompt-save': (payload?: unknown) => unknown;
-  'custom-agents-get': () => unknown;
-  'custom-agents-save': (payload?: unknown) => unknown;
+  'duty-workflow-get': (agentId?: unknown) => { success: true; workflow: unknown } | Failure;
+  'duty-workflow-save': (request?: { agentId?: unknown; workflow?: unknown }) => SuccessReply;
+  'duty-prompt-get': (agentId?: unknown) => { success: true; prompt: string | null } | Failure;
+  'duty-prompt-save': (request?: { agentId?: unknown; prompt?: unknown }) => SuccessReply;
+  'custom-agents-get': () => { success: true; agents: unknown[] } | Failure;
+  'custom-agents-save': (request?: { agents?: unknown }) => SuccessReply;
   // Brain cockpit
   'brain-panel-status': (rootPath?: unknown, auth?: unknown) => unknown;
   'brain-files-map': (rootPath?: unknown) => unknown;
@@ -326,7 +332,7 @@ export interface OneWayChannels {
 /** The page stands still until the answer is there. */
 export interface SyncChannels {
   // Main window and shell
-  'force-refocus-sync': () => unknown;
+  'force-refocus-sync': () => boolean;
   // Start-up
   'get-preloaded-data-sync': () => unknown;
 }
@@ -336,9 +342,9 @@ export interface PushChannels {
   // Tool runs
   'tool-progress': (event: ProgressEvent) => void;
   // Main window and shell
-  'browser-navigate': (payload?: unknown) => void;
+  'browser-navigate': (address: string) => void;
   // Floating task windows
-  'dock-task': (payload?: unknown) => void;
+  'dock-task': (taskId: unknown) => void;
   // Workspace recorder
   'rpa-recording-event': (payload?: unknown) => void;
   // Environment panel

@@ -1,0 +1,62 @@
+// Keeps links from replacing the chat page: the page's own side panel shows them, and the system's browser those
+// that the panel doesn't claim in time.
+import { type BrowserWindow, ipcMain, shell } from 'electron';
+import { type ChannelRegistry, push } from '../../channels';
+import { messageOf } from './error-text';
+import type { WriteLog } from './logger';
+import { isOnSite } from './same-site';
+
+const CLAIM_MS = 5000;
+const LOGGED_LENGTH = 120;
+
+export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
+
+export function installLinkRouting(window: BrowserWindow, cloudUrl: string, writeLog: WriteLog): void {
+  const page = window.webContents;
+  // How often each address was claimed: the same link may be on its way twice.
+  const _claimedUrls = new Map<string, number>();
+
+  async function openUnlessClaimed(address: string): Promise<void> {
+    const claims = _claimedUrls.get(address) ?? 0;
+    if (claims > 1) _claimedUrls.set(address, claims - 1);
+    else _claimedUrls.delete(address);
+    if (claims > 0) return;
+    try {
+      await shell.openExternal(address);
+      writeLog('信息', '窗口', `面板未认领，已用系统浏览器打开: ${address.slice(0, LOGGED_LENGTH)}`);
+    } catch (error) {
+      writeLog('警告', '窗口', `系统浏览器打开也失败: ${messageOf(error)}`);
+    }
+  }
+
+  function _routeExternalToPanel(address: string): void {
+    const shown = address.slice(0, LOGGED_LENGTH);
+    if (!isWebAddress(address)) {
+      writeLog('警告', '窗口', `已阻止非 http(s) 外链: ${shown}`);
+      return;
+    }
+    try {
+      push(page, 'browser-navigate', address);
+      writeLog('信息', '窗口', `外链已转给右侧面板: ${shown}`);
+    } catch (error) {
+      writeLog('警告', '窗口', `转给面板失败: ${messageOf(error)}`);
+    }
+    setTimeout(openUnlessClaimed, CLAIM_MS, address);
+  }
+
+  const channels: ChannelRegistry = ipcMain;
+  channels.removeAllListeners('browser-navigate-ack');
+  channels.on('browser-navigate-ack', (_event, address) => {
+    if (address) _claimedUrls.set(String(address), (_claimedUrls.get(String(address)) ?? 0) + 1);
+  });
+
+  page.on('will-navigate', details => {
+    if (isOnSite(details.url, cloudUrl) && details.url.startsWith(cloudUrl)) return;
+    details.preventDefault();
+    _routeExternalToPanel(details.url);
+  });
+  page.setWindowOpenHandler(({ url }) => {
+    _routeExternalToPanel(url);
+    return { action: 'deny' };
+  });
+}
