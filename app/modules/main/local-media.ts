@@ -23,6 +23,8 @@ const MEDIA_TYPES: Record<string, string> = {
   jpeg: 'image/jpeg',
 };
 
+type Body = ConstructorParameters<typeof Response>[0];
+
 interface Range {
   start: number;
   end: number;
@@ -88,9 +90,9 @@ function parseRange(header: string, size: number): Range & { suffix: boolean } {
 }
 
 /** Opens the file with the first read and closes it when the consumer leaves, however early that is. */
-function contentOf(path: string, range?: Range): ReadableStream {
+function contentOf(path: string, range?: Range): Body {
   async function* pieces() {
     yield* createReadStream(path, range && { start: range.start, end: range.end });
   }
-  return ReadableStream.from(pieces());
+  return ReadableStream.from(pieces()) as Body;
 }
