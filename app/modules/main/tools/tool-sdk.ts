@@ -1,5 +1,6 @@
 // The kit that every tool is made with: `defineTool` checks the definition when the module loads, the parameters
 // before the tool runs, and brings whatever the tool answers into the one result shape.
+import { SAMPLE_ADDRESS } from '../../../settings';
 import type {
   ObjectSchema,
   ParametersOf,
@@ -38,8 +39,9 @@ export const OUTCOME = Object.freeze({
 export const OUTCOME_VALUES: readonly string[] = Object.freeze(Object.values(OUTCOME));
 
 /**
- * Makes a tool. Its run gets parameters typed after the schema and answers a plain record, best with `success`;
- * `error_code`, `hint`, `summary`, `empty`, `notFound`, `partial` and `effect_*` have a meaning for the model.
+ * Makes a tool, which is the default export of its module. The run gets parameters typed after the schema and
+ * answers a plain record, best with `success`; `error_code`, `hint`, `summary`, `empty`, `notFound`, `partial` and
+ * `effect_*` have a meaning for the model.
  */
 export function defineTool<const S extends ObjectSchema>(
   definition: ToolDefinition<S>,
@@ -115,7 +117,7 @@ const ERROR_HINTS: readonly (readonly [RegExp, string])[] = [
   ],
   [
     /ERR_ABORTED/,
-    '页面加载被中断（ERR_ABORTED）。常见原因：① 目标是 `about:blank`（不能用来测导航）② 页面还在加载时被下一次导航打断 ③ 目标站点拒绝嵌入。**换一个真实网址（如 https://example.com）重试一次**；仍失败就换 `cdp_browser` 的 `navigate`。',
+    `页面加载被中断（ERR_ABORTED）。常见原因：① 目标是 \`about:blank\`（不能用来测导航）② 页面还在加载时被下一次导航打断 ③ 目标站点拒绝嵌入。**换一个真实网址（如 ${SAMPLE_ADDRESS}）重试一次**；仍失败就换 \`cdp_browser\` 的 \`navigate\`。`,
   ],
   [
     /ERR_CONNECTION|ERR_NAME_NOT_RESOLVED|ERR_INTERNET/,
