@@ -9,11 +9,15 @@ import { spawnAsyncCollect } from '../../../app/modules/main/spawn-async';
 const node = (script: string) => [process.execPath, ['-e', script]] as const;
 
 describe('runChild', () => {
-  it('ends a child when the time is up and keeps whole characters only', async () => {
-    const script = `process.stdout.write(Buffer.from('中文').subarray(0, 5)); setInterval(() => {}, 1e3)`;
-    const run = await runChild(...node(script), { timeoutMs: 1500 });
-    expect(run).toMatchObject({ exceeded: 'time', stdout: '中' });
+  it('ends what the child has started when the time is up and keeps whole characters only', async () => {
+    const parent = `
+      const child = require('node:child_process').spawn('sleep', ['600'], { stdio: 'inherit' });
+      process.stdout.write(Buffer.concat([Buffer.from(child.pid + ' 中'), Buffer.from('文').subarray(0, 2)]));
+      setInterval(() => {}, 1e3);`;
+    const run = await runChild(...node(parent), { timeoutMs: 1500 });
+    expect(run).toMatchObject({ exceeded: 'time', stdout: expect.stringMatching(/^\d+ 中$/) });
     expect(failureOf(run)).toBe('运行超时');
+    expect(() => process.kill(Number.parseInt(run.stdout, 10), 0)).toThrow('ESRCH');
   });
 
   it('keeps the piece that reaches the limit and drops the rest', async () => {

@@ -1,0 +1,33 @@
+import { delimiter } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { _spawnPython, getScriptsDir, spawnEnvPy } from '../../../app/modules/main/env-py';
+
+const environment =
+  'import os; print([os.environ.get(n) for n in ("PYTHONPATH", "PYTHONUNBUFFERED", "PROXY")])';
+
+it('gives Python the scripts folder first and the extra variables on top', async () => {
+  vi.stubEnv('PYTHONPATH', '/other');
+  const seen: string[] = [];
+  const run = await spawnEnvPy(['-c', environment], 0, { PROXY: 'p' }, piece => {
+    seen.push(piece.toString());
+    throw new Error('a listener that fails');
+  });
+  const out = `['${getScriptsDir()}${delimiter}/other', '1', 'p']`;
+  expect(run).toEqual({ code: 0, out, err: '' });
+  expect(seen.join('')).toBe(`${out}\n`);
+});
+
+it.each([
+  ['spawnEnvPy', spawnEnvPy, '超时'],
+  ['_spawnPython', _spawnPython, '超时(1500ms)'],
+])('%s answers what came until the time was up', async (_name, run, err) => {
+  const script =
+    'import sys, time; print("so far", flush=True); print("noise", file=sys.stderr); time.sleep(60)';
+  expect(await run(['-c', script], 1500)).toEqual({ code: -1, out: 'so far\n', err });
+});
+
+it('reports a machine without Python', async () => {
+  vi.stubEnv('PATH', '/nowhere');
+  expect(await _spawnPython(['-V'])).toMatchObject({ code: -1, err: expect.stringContaining('ENOENT') });
+  vi.unstubAllEnvs();
+});
