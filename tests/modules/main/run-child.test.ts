@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -17,7 +18,8 @@ describe('runChild', () => {
     const run = await runChild(...node(parent), { timeoutMs: 1500 });
     expect(run).toMatchObject({ exceeded: 'time', stdout: expect.stringMatching(/^\d+ 中$/) });
     expect(failureOf(run)).toBe('运行超时');
-    expect(() => process.kill(Number.parseInt(run.stdout, 10), 0)).toThrow('ESRCH');
+    const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(Number.parseInt(run.stdout, 10))]);
+    expect(stdout.toString()).toMatch(/^(Z|$)/);
   });
 
   it('keeps the piece that reaches the limit and drops the rest', async () => {
