@@ -9,3 +9,11 @@ export const description = JSON.parse(readFileSync(join(programDir, 'package.jso
   name: string;
   version: string;
 };
+
+let toolsDir: string | undefined;
+
+/** The folder whose modules are the agent's tools. */
+export function getToolsDir(): string {
+  toolsDir ??= process.env['VQR_TOOLS_DIR'] || join(programDir, 'modules', 'main', 'tools');
+  return toolsDir;
+}

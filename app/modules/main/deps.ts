@@ -1,6 +1,5 @@
 // What start-up hands to the channel modules. Facilities of the shell are imported by the modules themselves.
 import type { BrowserWindow } from 'electron';
-import type { AppUpdater } from 'electron-updater';
 import type { ChannelRegistry } from '../../channels';
 import type { WriteLog } from './logger';
 
@@ -41,7 +40,6 @@ export interface HandlerDeps extends BaseDeps {
   LOG_DIR: string;
   DESKTOP_VERSION: string;
   IS_DEV_MODE: boolean;
-  autoUpdater: AppUpdater;
 }
 
 export type ArmoryDeps = BaseDeps;

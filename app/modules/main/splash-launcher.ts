@@ -11,6 +11,7 @@ import { getComfyUIBasedir, getVqrRoot } from './vqr-root';
 /** The client of the resident Python process, as the engine starts use it. */
 export interface PythonBridge {
   isReady(): boolean;
+  start(): Promise<unknown>;
   send(cmd: string, args?: Record<string, unknown>, timeout?: number): Promise<unknown>;
 }
 

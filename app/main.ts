@@ -1,0 +1,75 @@
+// The main process's entry. While it loads it sets the engine up, finds the program's data and takes the
+// single-instance lock; once the shell is ready it starts the program behind the splash.
+import { join } from 'node:path';
+import { app } from 'electron';
+import { setupLogger } from './modules/main/logger';
+import { applyPackagedLayout } from './modules/main/vqr-root';
+import { description } from './program';
+import { closeSplash, openSplash, splashSend } from './splash/splash-window';
+import { installAutomationBrowser } from './start-up/automation-browser';
+import { registerChannelGroups } from './start-up/channel-groups';
+import { readCloudUrl } from './start-up/cloud-url';
+import { healDependencies } from './start-up/dependencies';
+import { setEngineSwitches } from './start-up/engine-switches';
+import { startEngines } from './start-up/engines';
+import { repairEnvironment } from './start-up/environment';
+import { logUncaughtErrors } from './start-up/exception-net';
+import { moveLegacyData } from './start-up/legacy-data';
+import { openMainWindow } from './start-up/main-window';
+import { declareMediaScheme, hookPageTraffic } from './start-up/page-traffic';
+import { connectPythonBridge } from './start-up/python-bridge';
+import { attachQuitPaths } from './start-up/quit';
+import { mayRelaunch, relaunch } from './start-up/relaunch';
+import { focusOnSecondStart } from './start-up/second-start';
+import { registerDevToolsShortcut } from './start-up/shortcut';
+import { answerStartUpData, gatherStartUpData } from './start-up/start-up-data';
+import { registerUpdateChannels, setUpUpdates } from './start-up/updates';
+import { checkUserDataWritable } from './start-up/user-data-check';
+
+setEngineSwitches();
+const cloudUrl = readCloudUrl();
+// Moves the user-data folder, where the lock, the logs and all else lie: nothing may ask for that folder before.
+const hasLegacyData = applyPackagedLayout();
+if (app.requestSingleInstanceLock()) run();
+else app.quit();
+
+function run(): void {
+  const LOG_DIR = join(app.getPath('userData'), 'logs');
+  const { writeLog, cleanupLogs } = setupLogger({ LOG_DIR, LOG_RETENTION_DAYS: 7 });
+  checkUserDataWritable();
+  logUncaughtErrors();
+  answerStartUpData();
+  focusOnSecondStart();
+  attachQuitPaths();
+  declareMediaScheme();
+  app.whenReady().then(start);
+
+  async function start(): Promise<void> {
+    hookPageTraffic(cloudUrl);
+    repairEnvironment();
+
+    openSplash();
+    splashSend('正在初始化...', 'info', 5);
+    if (hasLegacyData) await moveLegacyData();
+    setUpUpdates();
+    const hasInstalled = await healDependencies();
+    await connectPythonBridge();
+    const engines = await startEngines();
+    await gatherStartUpData(engines);
+
+    const relaunches = hasInstalled && mayRelaunch();
+    await closeSplash(relaunches);
+    if (relaunches) return relaunch();
+
+    // From here on without a pause: every channel stands before the page's first request is taken up, and the
+    // main window opens before the shell notices that the splash was the last one.
+    writeLog('信息', '启动', 'Splash 完成，创建主窗口');
+    const mainWindow = openMainWindow(cloudUrl);
+    cleanupLogs();
+    installAutomationBrowser();
+    registerChannelGroups(mainWindow, LOG_DIR);
+    registerDevToolsShortcut();
+    writeLog('信息', '启动', `Velquor桌面端 v${description.version} 已启动`);
+    registerUpdateChannels();
+  }
+}

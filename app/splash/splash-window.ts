@@ -1,0 +1,76 @@
+// The small window that shows what the program is doing while it starts.
+import { join } from 'node:path';
+import { BrowserWindow } from 'electron';
+import { push } from '../channels';
+import { messageOf } from '../modules/main/error-text';
+import { isLive } from '../modules/main/live-window';
+import { writeLog } from '../modules/main/logger';
+import { sleep } from '../modules/main/sleep';
+import type { SplashSend, SplashStatus } from './status';
+
+const SHOWN_AT_LEAST_MS = 2000;
+const LAST_LOOK_MS = 200;
+
+let splash: BrowserWindow | null = null;
+let openedAt = 0;
+/** Messages from before the page listens. */
+let early: SplashStatus[] | null = [];
+
+export function openSplash(): void {
+  openedAt = Date.now();
+  try {
+    splash = createSplash();
+  } catch (error) {
+    writeLog('警告', '启动', `启动画面打不开: ${messageOf(error)}，继续启动`);
+  }
+}
+
+function createSplash(): BrowserWindow {
+  const window = new BrowserWindow({
+    width: 480,
+    height: 470,
+    center: true,
+    resizable: false,
+    frame: false,
+    alwaysOnTop: true,
+    backgroundColor: '#0a0a0a',
+    webPreferences: {
+      preload: join(__dirname, 'splash.bridge.js'),
+      contextIsolation: true,
+      nodeIntegration: false,
+    },
+  });
+  window.webContents.once('did-finish-load', () => {
+    const waiting = early ?? [];
+    early = null;
+    for (const status of waiting) send(status);
+  });
+  window.loadFile(join(__dirname, 'splash.html')).catch(() => {});
+  return window;
+}
+
+export const splashSend: SplashSend = (text, type, progress, step) => {
+  const status = { text, type, progress, step };
+  if (early) early.push(status);
+  else send(status);
+};
+
+function send(status: SplashStatus): void {
+  if (isLive(splash)) push(splash.webContents, 'splash-status', status);
+}
+
+/** Leaves the user time to see the splash and its last line. */
+export async function closeSplash(relaunches: boolean): Promise<void> {
+  await sleep(Math.max(0, openedAt + SHOWN_AT_LEAST_MS - Date.now()));
+  splashSend('正在加载主界面...', 'info', 100);
+  if (relaunches) {
+    writeLog('信息', '启动', '基础依赖已装齐，自动重启应用以生效...');
+    splashSend('依赖已装齐，正在自动重启...', 'info', 100);
+  }
+  await sleep(LAST_LOOK_MS);
+  try {
+    splash?.close();
+  } catch {
+    // The user closed it first.
+  }
+}

@@ -1,0 +1,49 @@
+// Registers every request channel, group by group: a group that fails leaves the others standing.
+import type { BrowserWindow } from 'electron';
+import { app, ipcMain } from 'electron';
+import type { BaseDeps } from '../modules/main/deps';
+import { messageOf } from '../modules/main/error-text';
+import { writeLog } from '../modules/main/logger';
+import { description, getToolsDir } from '../program';
+import { floatingWindowsRef, overlayRef } from './shared-windows';
+
+const loadGroups = () =>
+  require('../modules/main/ipc-handlers') as typeof import('../modules/main/ipc-handlers');
+const loadModels = () =>
+  require('../modules/main/model-handlers') as typeof import('../modules/main/model-handlers');
+const loadArmory = () =>
+  require('../modules/main/agent-armory') as typeof import('../modules/main/agent-armory');
+const loadHeartbeat = () =>
+  require('../modules/main/brain-alive') as typeof import('../modules/main/brain-alive');
+
+export function registerChannelGroups(mainWindow: BrowserWindow, LOG_DIR: string): void {
+  const base: BaseDeps = { channels: ipcMain, writeLog };
+  const common = { ...base, mainWindow, getToolsDir };
+  const settings = { LOG_DIR, DESKTOP_VERSION: description.version, IS_DEV_MODE: !app.isPackaged };
+
+  group('setupFloatingWindowIpc', () =>
+    loadGroups().setupFloatingWindowIpc({ ...base, mainWindow, floatingWindowsRef }),
+  );
+  group('setupOverlayIpc', () => loadGroups().setupOverlayIpc({ ...common, overlayRef }));
+  group('setupModelIpc', () => loadModels().setupModelIpc(common));
+  startHeartbeat();
+  group('setupIpcHandlers', () => loadGroups().setupIpcHandlers({ ...common, ...settings }));
+  group('setupAgentArmory', () => loadArmory().setupAgentArmory(base));
+}
+
+function group(name: string, setUp: () => void): void {
+  try {
+    setUp();
+  } catch (error) {
+    writeLog('错误', 'IPC', `${name} 失败(已隔离): ${messageOf(error)}`);
+  }
+}
+
+/** Tells outside programs that the desktop runs, before the channels that they lead to are there. */
+function startHeartbeat(): void {
+  try {
+    loadHeartbeat().start();
+  } catch (error) {
+    writeLog('错误', '心跳', `启动失败(已隔离): ${messageOf(error)}`);
+  }
+}

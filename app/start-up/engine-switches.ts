@@ -1,0 +1,27 @@
+// Sets the web engine up, before it starts.
+import { app } from 'electron';
+import { messageOf } from '../modules/main/error-text';
+
+const SWITCHES = {
+  // Pages of hidden or covered windows keep their pace.
+  'disable-backgrounding-occluded-windows': 'true',
+  'disable-renderer-backgrounding': 'true',
+  'js-flags': '--max-old-space-size=4096',
+};
+
+/** Development scripts attach to the running program through this port. */
+function debuggingPort(): number {
+  try {
+    const { pickPortSync } = require('../modules/main/cdp-port') as typeof import('../modules/main/cdp-port');
+    return pickPortSync();
+  } catch (error) {
+    console.warn('[CDP] 自动选端口失败，退回 9222:', messageOf(error));
+    return 9222;
+  }
+}
+
+export function setEngineSwitches(): void {
+  process.env['ELECTRON_DISABLE_SECURITY_WARNINGS'] = 'true';
+  for (const [name, value] of Object.entries(SWITCHES)) app.commandLine.appendSwitch(name, value);
+  if (!app.isPackaged) app.commandLine.appendSwitch('remote-debugging-port', String(debuggingPort()));
+}

@@ -1,0 +1,38 @@
+// Starts the local AI engines afresh: the model runner first, then the workflow engine beside everything that follows.
+import { messageOf } from '../modules/main/error-text';
+import { writeLog } from '../modules/main/logger';
+import { splashSend } from '../splash/splash-window';
+import { loadPythonBridge } from './python-bridge';
+
+const loadLauncher = () =>
+  require('../modules/main/splash-launcher') as typeof import('../modules/main/splash-launcher');
+
+export interface Engines {
+  ollamaRunning: boolean;
+  /** Never rejects. */
+  comfyui: Promise<boolean>;
+}
+
+export async function startEngines(): Promise<Engines> {
+  try {
+    await loadLauncher().killStaleServices();
+  } catch {
+    // The engines' own start deals with a server that is still there.
+  }
+  const ollamaRunning = await guarded('Ollama', () =>
+    loadLauncher().detectAndStartOllama(loadPythonBridge(), splashSend),
+  );
+  const comfyui = guarded('ComfyUI', () =>
+    loadLauncher().detectAndStartComfyUI(loadPythonBridge(), splashSend),
+  );
+  return { ollamaRunning, comfyui };
+}
+
+async function guarded(name: string, start: () => Promise<boolean>): Promise<boolean> {
+  try {
+    return await start();
+  } catch (error) {
+    writeLog('警告', '启动', `${name} 检测异常: ${messageOf(error)}`);
+    return false;
+  }
+}

@@ -1,0 +1,91 @@
+// How the program ends: the quit request waits for the engines to stop, the final quit tidies up.
+import { app, globalShortcut } from 'electron';
+import { messageOf } from '../modules/main/error-text';
+import { isLive } from '../modules/main/live-window';
+import { writeLog } from '../modules/main/logger';
+import { killEngines, killEnginesDetached } from './engine-kill';
+import { floatingWindowsRef, overlayRef } from './shared-windows';
+
+const KILL_LIMIT_MS = 8000;
+
+/** Each only ever goes from false to true. */
+const state = { updateInstalling: false, signalled: false, postponed: false };
+
+/** An installer that finds the program still running fails, so the next quit request lets the program end at once. */
+export function endWithoutDelay(): void {
+  state.updateInstalling = true;
+}
+
+export function attachQuitPaths(): void {
+  app.on('window-all-closed', () => {
+    writeLog('信息', '退出', '所有窗口已关闭');
+    app.quit();
+  });
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) {
+    process.on(signal, () => {
+      writeLog('信息', '退出', `${signal}: 快速退出...`);
+      state.signalled = true;
+      app.quit();
+    });
+  }
+  app.on('before-quit', onQuitRequest);
+  app.on('will-quit', tidyUp);
+}
+
+function onQuitRequest(request: Electron.Event): void {
+  writeLog('信息', '退出', 'before-quit: 终止 Ollama + ComfyUI 子进程（异步）...');
+  if (state.updateInstalling) {
+    writeLog('信息', '退出', 'before-quit: 更新安装中退出，跳过子进程清理（killStaleServices 下次启动兜底）');
+    return;
+  }
+  if (state.signalled) {
+    writeLog('信息', '退出', 'before-quit: 信号退出，快速清理（不阻塞）...');
+    killEnginesDetached();
+    return;
+  }
+  if (state.postponed) return;
+  state.postponed = true;
+  request.preventDefault();
+  quitAfterEngines();
+}
+
+/** The kill's end, its failure to start or the time limit, whichever comes first, goes on with the quit. */
+function quitAfterEngines(): void {
+  const kill = killEngines();
+  const limit = setTimeout(() => {
+    kill.kill();
+    goOn('警告', 'before-quit: 清理超时强制退出');
+  }, KILL_LIMIT_MS);
+  let isOver = false;
+  const goOn = (level: '信息' | '警告', message: string) => {
+    if (isOver) return;
+    isOver = true;
+    clearTimeout(limit);
+    writeLog(level, '退出', message);
+    app.quit();
+  };
+  kill.on('exit', code => goOn('信息', `before-quit: 子进程已终止 (code=${code})`));
+  kill.on('error', error => goOn('警告', `before-quit: spawn失败: ${messageOf(error)}`));
+}
+
+const TIDYING = [
+  () => (require('../modules/main/brain-alive') as typeof import('../modules/main/brain-alive')).stop(),
+  () => (require('../modules/main/brain-watch') as typeof import('../modules/main/brain-watch')).stop(),
+  () => globalShortcut.unregisterAll(),
+  () => {
+    for (const window of floatingWindowsRef.windows.values()) if (isLive(window)) window.close();
+  },
+  () => {
+    if (isLive(overlayRef.window)) overlayRef.window.close();
+  },
+];
+
+function tidyUp(): void {
+  for (const tidy of TIDYING) {
+    try {
+      tidy();
+    } catch {
+      // The others still run.
+    }
+  }
+}

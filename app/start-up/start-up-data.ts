@@ -1,0 +1,30 @@
+// The data that a page finds at its first paint: gathered behind the splash, handed out to every page that asks.
+import { ipcMain } from 'electron';
+import type { ChannelRegistry } from '../channels';
+import { messageOf } from '../modules/main/error-text';
+import { writeLog } from '../modules/main/logger';
+import { preloaded } from '../modules/main/preloaded-data';
+import { splashSend } from '../splash/splash-window';
+import type { Engines } from './engines';
+import { loadPythonBridge } from './python-bridge';
+
+/** A window's bridge asks synchronously before the page's own scripts run, so this stands before any window. */
+export function answerStartUpData(): void {
+  const channels: ChannelRegistry = ipcMain;
+  channels.handle('get-preloaded-data', () => preloaded.data);
+  channels.on('get-preloaded-data-sync', event => {
+    event.returnValue = preloaded.data;
+  });
+}
+
+export async function gatherStartUpData({ ollamaRunning, comfyui }: Engines): Promise<void> {
+  splashSend('正在预加载数据...', 'info', 80);
+  try {
+    const { preloadAllData } =
+      require('../modules/main/splash-preloader') as typeof import('../modules/main/splash-preloader');
+    await preloadAllData(loadPythonBridge(), ollamaRunning, comfyui);
+    await comfyui;
+  } catch (error) {
+    writeLog('警告', '启动', `预加载数据失败: ${messageOf(error)}，主窗口将按需加载`);
+  }
+}

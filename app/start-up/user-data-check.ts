@@ -1,0 +1,34 @@
+// Tells the user when the program can't keep data: a login that is lost at every start has no other visible cause.
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { app, dialog } from 'electron';
+import { messageOf } from '../modules/main/error-text';
+import { writeLog } from '../modules/main/logger';
+
+const WARNING_DELAY_MS = 3000;
+
+export function checkUserDataWritable(): void {
+  const folder = app.getPath('userData');
+  try {
+    const probe = join(folder, `.write-probe-${process.pid}`);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(probe, 'x');
+    rmSync(probe);
+    writeLog('信息', '启动', `userData 可写自检通过: ${folder}`);
+  } catch (error) {
+    const reason = (error as NodeJS.ErrnoException).code || messageOf(error);
+    const detail = `userData 目录不可写: ${folder} — ${reason}`;
+    writeLog('错误', '启动', detail);
+    console.error('[UserData]', detail);
+    setTimeout(() => void warn(detail).catch(() => {}), WARNING_DELAY_MS);
+  }
+}
+
+const warn = async (detail: string) =>
+  dialog.showMessageBox({
+    type: 'warning',
+    title: 'VQR 数据目录不可写',
+    message: 'VQR 的数据目录无法写入，登录态/对话/模型设置可能不保存。',
+    detail: `${detail}\n\n常见原因：目录权限被修改、或安全软件拦截。\n建议：关闭安全软件后重启；若仍失败，请把该路径的读写权限交还给当前用户。`,
+    buttons: ['我知道了'],
+  });
