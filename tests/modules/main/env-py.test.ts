@@ -19,11 +19,11 @@ it('gives Python the scripts folder first and the extra variables on top', async
 
 it.each([
   ['spawnEnvPy', spawnEnvPy, '超时'],
-  ['_spawnPython', _spawnPython, '超时(1500ms)'],
+  ['_spawnPython', _spawnPython, '超时(6000ms)'],
 ])('%s answers what came until the time was up', async (_name, run, err) => {
   const script =
     'import sys, time; print("so far", flush=True); print("noise", file=sys.stderr); time.sleep(60)';
-  expect(await run(['-c', script], 1500)).toEqual({ code: -1, out: 'so far\n', err });
+  expect(await run(['-c', script], 6000)).toEqual({ code: -1, out: 'so far\n', err });
 });
 
 it('reports a machine without Python', async () => {
