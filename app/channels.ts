@@ -1,6 +1,6 @@
 // Every channel between the pages and the main process, with its signature: the one contract that both sides are
 // checked against. Arguments come from a page: the types say what is meant, handlers still test what they get.
-import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
+import type { IpcMainEvent, IpcMainInvokeEvent, IpcRendererEvent, WebContents } from 'electron';
 import type { StorageReport } from './modules/main/local-cleaner';
 import type { ExecuteReply, ProgressEvent, ToolInstruction } from './modules/main/tool-types';
 
@@ -285,7 +285,7 @@ export interface RequestChannels {
   // Assistant ball and overlay ruler
   'assistant-ball-get-cloud-models': () => unknown;
   'assistant-ball-get-models': () => unknown;
-  'assistant-ball-get-api-info': () => unknown;
+  'assistant-ball-get-api-info': () => { apiBase: string; token: string; user: unknown };
   'assistant-ball-context-menu': () => unknown;
   'assistant-ball-get-pet-config': () => unknown;
   'assistant-ball-set-pet-config': (cfg?: unknown) => unknown;
@@ -387,6 +387,24 @@ export interface ChannelRegistry {
   ): unknown;
   on<C extends keyof SyncChannels>(channel: C, listener: (event: IpcMainEvent) => void): unknown;
   removeAllListeners(channel: keyof OneWayChannels): unknown;
+}
+
+/** The shell's channels as scripts beside a page see them. */
+export interface ChannelClient {
+  invoke<C extends keyof RequestChannels>(
+    channel: C,
+    ...args: Parameters<RequestChannels[C]>
+  ): Promise<Awaited<ReturnType<RequestChannels[C]>>>;
+  send<C extends keyof OneWayChannels>(channel: C, ...args: Parameters<OneWayChannels[C]>): void;
+  sendSync<C extends keyof SyncChannels>(channel: C): ReturnType<SyncChannels[C]>;
+  on<C extends keyof PushChannels>(
+    channel: C,
+    listener: (event: IpcRendererEvent, ...args: Parameters<PushChannels[C]>) => void,
+  ): unknown;
+  removeListener<C extends keyof PushChannels>(
+    channel: C,
+    listener: (event: IpcRendererEvent, ...args: Parameters<PushChannels[C]>) => void,
+  ): unknown;
 }
 
 /** Sends a push to a page, checked against its signature. */
