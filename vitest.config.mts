@@ -31,6 +31,7 @@ export default defineConfig({
     include: ['tests/**/*.test.ts'],
     setupFiles: ['tests/setup.ts'],
     pool: 'forks',
+    silent: 'passed-only',
     testTimeout: 20_000,
     hookTimeout: 60_000,
     server: { deps: { external: [/\/dist\//] } },

@@ -370,17 +370,16 @@ export interface PushChannels {
   'splash-status': (status?: unknown) => void;
 }
 
-type Answer<F extends (...args: never[]) => unknown> = ReturnType<F> | Promise<ReturnType<F>>;
+type RequestHandlers = {
+  [C in keyof RequestChannels]: (
+    event: IpcMainInvokeEvent,
+    ...args: Parameters<RequestChannels[C]>
+  ) => ReturnType<RequestChannels[C]> | Promise<ReturnType<RequestChannels[C]>>;
+};
 
 /** The shell's channel registry as handlers see it: a handler that doesn't fit its channel fails the build. */
 export interface ChannelRegistry {
-  handle<C extends keyof RequestChannels>(
-    channel: C,
-    handler: (
-      event: IpcMainInvokeEvent,
-      ...args: Parameters<RequestChannels[C]>
-    ) => Answer<RequestChannels[C]>,
-  ): void;
+  handle<C extends keyof RequestChannels>(channel: C, handler: RequestHandlers[C]): void;
   on<C extends keyof OneWayChannels>(
     channel: C,
     listener: (event: IpcMainEvent, ...args: Parameters<OneWayChannels[C]>) => void,

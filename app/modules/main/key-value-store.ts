@@ -5,9 +5,10 @@ import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import type { SuccessReply } from '../../channels';
 import { messageOf } from './error-text';
+import { isRecord } from './is-record';
 import { replaceFileSync } from './replace-file';
 
-type JsonObject = Record<string, unknown>;
+type Store = Record<string, unknown>;
 
 export interface SavedLogin {
   auth_token: string;
@@ -23,18 +24,15 @@ const OWNER_ONLY = { mode: 0o600 };
 
 const storeFile = () => join(app.getPath('userData'), 'storage.json');
 
-const isObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** Fails on a file that holds anything but a JSON object: nobody may write over it. */
-function readStore(): JsonObject {
+function readStore(): Store {
   if (!existsSync(storeFile())) return {};
   const store: unknown = JSON.parse(readFileSync(storeFile(), 'utf8'));
-  if (!isObject(store)) throw new Error('storage.json 不是 JSON 对象');
+  if (!isRecord(store)) throw new Error('storage.json 不是 JSON 对象');
   return store;
 }
 
-const writeStore = (store: JsonObject, indentation?: number) =>
+const writeStore = (store: Store, indentation?: number) =>
   replaceFileSync(storeFile(), JSON.stringify(store, null, indentation), OWNER_ONLY);
 
 /** Keeps the file as it is under a name with the time, and answers that name. */
@@ -83,16 +81,16 @@ function keepBackup(): void {
 }
 
 /** The page's configuration is stored as JSON text; older files may hold the record itself. */
-function configOf(store: JsonObject): JsonObject {
+function configOf(store: Store): Store {
   const stored = store[LOGIN_KEY];
   const config: unknown = typeof stored === 'string' && stored ? JSON.parse(stored) : stored;
-  return isObject(config) ? config : {};
+  return isRecord(config) ? config : {};
 }
 
 /** Puts some members into the page's configuration and leaves the others. */
 export function mergeConfig(changes: unknown): SuccessReply {
   try {
-    const config = { ...configOf(readStore()), ...(isObject(changes) ? changes : {}) };
+    const config = { ...configOf(readStore()), ...(isRecord(changes) ? changes : {}) };
     if (setValue(LOGIN_KEY, JSON.stringify(config))) return { success: true };
     return { success: false, error: '配置保存失败' };
   } catch (error) {

@@ -4,7 +4,8 @@ import { constants, copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync }
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import { programDir } from '../../program';
-import { isRecord, readUserConfig, updateUserConfig } from './user-config';
+import { isRecord } from './is-record';
+import { readUserConfig, updateUserConfig } from './user-config';
 import { importWhisperModels } from './whisper-import';
 
 export type FolderReply = { success: true; dir: string } | { success: false; error: string };

@@ -2,14 +2,12 @@
 import { copyFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { isRecord } from './is-record';
 import { replaceFileSync } from './replace-file';
 
 export type UserConfig = Record<string, unknown> & { rpaScriptsDir?: unknown; clueDir?: unknown };
 
 const configFile = () => join(app.getPath('userData'), 'vqr-user-config.json');
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function parseConfig(): UserConfig | null {
   try {

@@ -1,4 +1,25 @@
-// Request channels: the key-value store and local disk use.
+// Request channels: the key-value store, and the disk space that leftovers take.
 import type { HandlerDeps } from '../deps';
+import { messageOf } from '../error-text';
+import { getValue, mergeConfig, setValue } from '../key-value-store';
+import { cleanLocalStorage, getLocalStorageInfo } from '../local-cleaner';
 
-export function register(_deps: HandlerDeps): void {}
+export function register({ channels, LOG_DIR }: HandlerDeps): void {
+  channels.handle('store-get', (_event, key) => getValue(key));
+  channels.handle('store-set', (_event, key, value) => setValue(key, value));
+  channels.handle('store-merge-config', (_event, changes) => mergeConfig(changes));
+  channels.handle('get-local-storage-info', (_event, request) => {
+    try {
+      return { ok: true, data: getLocalStorageInfo({ ...request, logDir: LOG_DIR }) };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  });
+  channels.handle('clean-local-storage', (_event, request) => {
+    try {
+      return { ok: true, cleaned: cleanLocalStorage(request?.key ?? '', { ...request, logDir: LOG_DIR }) };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  });
+}

@@ -1,4 +1,120 @@
-// Request channels: the main window and the shell.
+// Request channels: the main window and the shell around it.
+import { existsSync } from 'node:fs';
+import { type BrowserWindow, shell } from 'electron';
+import { DEFAULT_CLOUD_URL } from '../../../settings';
+import { configuredCloudUrl } from '../cloud-config';
+import { exportDebugPack } from '../debug-pack';
 import type { HandlerDeps } from '../deps';
+import { toggleDevTools } from '../dev-tools';
+import { messageOf } from '../error-text';
+import { openImageViewer } from '../image-viewer';
+import { isWebAddress } from '../link-router';
+import { isLive, toggleMaximized } from '../live-window';
+import { refocus, refocusDeeply } from '../refocus';
 
-export function register(_deps: HandlerDeps): void {}
+export function register(deps: HandlerDeps): void {
+  const { channels, mainWindow, getToolsDir, DESKTOP_VERSION } = deps;
+  const onWindow = (action: (window: BrowserWindow) => void) => () => {
+    if (isLive(mainWindow)) action(mainWindow);
+  };
+
+  channels.on(
+    'window-minimize',
+    onWindow(window => window.minimize()),
+  );
+  channels.on('window-maximize', onWindow(toggleMaximized));
+  channels.on(
+    'window-close',
+    onWindow(window => window.close()),
+  );
+  channels.handle('window-is-maximized', () => isLive(mainWindow) && mainWindow.isMaximized());
+  channels.on(
+    'toggle-devtools',
+    onWindow(window => toggleDevTools(window.webContents)),
+  );
+
+  const refocusMain = () => {
+    if (!isLive(mainWindow)) return false;
+    refocus(mainWindow);
+    return true;
+  };
+  channels.on('force-refocus', () => {
+    try {
+      refocusMain();
+    } catch {
+      // The page asks again when its caret is still missing.
+    }
+  });
+  channels.on('force-refocus-sync', event => {
+    event.returnValue = false;
+    try {
+      event.returnValue = refocusMain();
+    } catch (error) {
+      console.warn(`[window] force-refocus-sync 失败: ${messageOf(error)}`);
+    }
+  });
+  channels.on('force-refocus-deep', onWindow(refocusDeeply));
+  channels.handle('debug-window-state', () => describeWindow(mainWindow));
+
+  channels.on('open-external', (_event, address) => {
+    if (isWebAddress(String(address))) shell.openExternal(String(address)).catch(() => {});
+  });
+  channels.on('show-error', (_event, title, message) =>
+    onWindow(window => showError(window, String(title || '错误'), String(message || '')))(),
+  );
+
+  channels.handle('get-cloud-url', cloudUrl);
+  channels.handle('get-server-status', () => ({
+    reachable: true,
+    cloud_url: cloudUrl(),
+    mode: 'local',
+    version: DESKTOP_VERSION,
+  }));
+  channels.handle('get-tools-dir', () => ({ path: getToolsDir(), exists: existsSync(getToolsDir()) }));
+
+  channels.handle('export-debug-pack', () => exportDebugPack(deps));
+  channels.handle('open-image-viewer', (_event, picture) => {
+    openImageViewer(String(picture ?? ''));
+    return true;
+  });
+}
+
+function cloudUrl(): string {
+  try {
+    return configuredCloudUrl() ?? DEFAULT_CLOUD_URL;
+  } catch {
+    return DEFAULT_CLOUD_URL;
+  }
+}
+
+/** A native message box would take the input focus from the page: the page shows the message itself. */
+function showError(window: BrowserWindow, title: string, message: string): void {
+  const [text, options] = [JSON.stringify(message), JSON.stringify({ title })];
+  window.webContents
+    .executeJavaScript(`typeof VQDialog !== 'undefined' && void VQDialog.alert(${text}, ${options})`)
+    .catch(() => {});
+}
+
+function describeWindow(window: BrowserWindow): Record<string, unknown> {
+  if (!isLive(window)) return { destroyed: true };
+  try {
+    const page = window.webContents;
+    return {
+      isFocused: window.isFocused(),
+      isVisible: window.isVisible(),
+      isMinimized: window.isMinimized(),
+      isMaximized: window.isMaximized(),
+      isFullScreen: window.isFullScreen(),
+      isAlwaysOnTop: window.isAlwaysOnTop(),
+      focusable: window.isFocusable(),
+      wcFocused: page.isFocused(),
+      wcDestroyed: page.isDestroyed(),
+      bounds: window.getBounds(),
+      platform: process.platform,
+      electron: process.versions.electron,
+      chrome: process.versions.chrome,
+    };
+  } catch (error) {
+    return { error: messageOf(error) };
+  }
+}

@@ -1,6 +1,7 @@
 // The kit that every tool is made with: `defineTool` checks the definition when the module loads, the parameters
 // before the tool runs, and brings whatever the tool answers into the one result shape.
 import { SAMPLE_ADDRESS } from '../../../settings';
+import { isRecord } from '../is-record';
 import type {
   ObjectSchema,
   ParametersOf,
@@ -12,7 +13,7 @@ import type {
   ToolResult,
   ToolSchema,
 } from '../tool-types';
-import { formatErrors, isRecord, validateParameters, validateToolSpec } from './tool-validate';
+import { formatErrors, validateParameters, validateToolSpec } from './tool-validate';
 
 export const SDK_MARK = '__vqrTool';
 

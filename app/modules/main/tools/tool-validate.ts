@@ -1,4 +1,5 @@
 // Checks parameters against a tool's schema and tool definitions against the rules; it judges shape, never content.
+import { isRecord } from '../is-record';
 import type { ParameterSchema } from '../tool-types';
 
 export const TYPES = ['object', 'string', 'number', 'integer', 'boolean', 'array'] as const;
@@ -16,9 +17,6 @@ export interface ParameterError {
 }
 
 type Fields = Record<string, unknown>;
-
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function typeName(value: unknown): string {
   if (value === null) return 'null';

@@ -1,0 +1,16 @@
+// Takes login tokens and passwords out of texts that may leave the machine.
+
+const MARK = '***';
+
+/** Each keeps what its group holds. Quotes inside JSON texts have backslashes in front of them. */
+const SECRETS = [
+  /\b(Bearer +)[\w.~+/=-]+/gi,
+  /((?:token|password|passwd|pwd|secret|api[_-]?key)(?:\\*["'])? *[:=] *)(?:(\\*["']).*?\2|[^ \t\r\n"'\\,;&}\]]+)/gi,
+  /()\beyJ[\w-]+\.[\w-]+\.[\w-]*/g,
+];
+
+/** `known` secrets go wherever they stand. */
+export function redactSecrets(text: string, known: readonly string[] = []): string {
+  const withoutKnown = known.reduce((rest, secret) => rest.replaceAll(secret, MARK), text);
+  return SECRETS.reduce((rest, pattern) => rest.replace(pattern, `$1${MARK}`), withoutKnown);
+}

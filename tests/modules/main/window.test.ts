@@ -1,0 +1,126 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { BrowserWindow, type WebContents } from 'electron';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { FloatingWindows } from '../../../app/modules/main/deps';
+import { createWindow } from '../../../app/modules/main/window';
+import { programDir } from '../../../app/program';
+import { openedElsewhere } from '../../../standin/electron/desktop';
+import { requestHooks } from '../../../standin/electron/session';
+import { send } from '../../channels';
+
+const CLOUD = 'https://cloud.example/app';
+const writeLog = vi.fn();
+let floatingWindowsRef: FloatingWindows;
+let window: BrowserWindow;
+let pushed: unknown[][];
+let openWindow: (address: string) => { action: string };
+
+function open(cloudUrl = CLOUD) {
+  floatingWindowsRef = { windows: new Map() };
+  const setHandler = vi.spyOn(Object.getPrototypeOf(new BrowserWindow().webContents), 'setWindowOpenHandler');
+  window = createWindow({ cloudUrl, version: '8.2.5', isDevMode: false, writeLog, floatingWindowsRef });
+  const [handler] = setHandler.mock.lastCall as [(details: { url: string }) => { action: string }];
+  openWindow = url => handler({ url });
+  pushed = vi.spyOn(window.webContents, 'send').mock.calls;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  writeLog.mockClear();
+  openedElsewhere.length = 0;
+  open();
+});
+afterEach(() => vi.useRealTimers());
+
+const acknowledge = (address: string) => send(window.webContents, 'browser-navigate-ack', address);
+
+describe('links', () => {
+  const LINK = 'https://elsewhere.example/a';
+
+  it('go to the panel, and to the browser only when the panel leaves them', async () => {
+    expect(openWindow(LINK)).toEqual({ action: 'deny' });
+    expect(pushed).toEqual([['browser-navigate', LINK]]);
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(openedElsewhere).toEqual([]);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(openedElsewhere).toEqual([{ by: 'openExternal', target: LINK }]);
+  });
+
+  it('count as often as they were claimed', async () => {
+    for (const _click of [1, 2, 3]) openWindow(LINK);
+    acknowledge(LINK);
+    acknowledge(LINK);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(openedElsewhere).toHaveLength(1);
+  });
+
+  it.each(['mailto:a@b.example', 'file:///etc/passwd', 'javascript:alert(1)', ''])(
+    'to %j lead nowhere',
+    async link => {
+      openWindow(link);
+      await vi.advanceTimersByTimeAsync(5000);
+      expect([...pushed, ...openedElsewhere]).toEqual([]);
+      expect(writeLog).toHaveBeenCalledWith('警告', '窗口', `已阻止非 http(s) 外链: ${link}`);
+    },
+  );
+
+  it.each([
+    [`${CLOUD}/login`, true],
+    ['https://cloud.example/other', false],
+    ['https://cloud.example.evil.example/app', false],
+    ['http://cloud.example/app', false],
+    [LINK, false],
+  ])('in the same window: %s stays: %s', (url, stays) => {
+    const event = { url, preventDefault: vi.fn() };
+    window.webContents.emit('will-navigate', event);
+    expect(event.preventDefault).toHaveBeenCalledTimes(stays ? 0 : 1);
+    expect(pushed).toEqual(stays ? [] : [['browser-navigate', url]]);
+  });
+});
+
+it('names the program on every request, whatever the page says', () => {
+  const proceed = vi.fn();
+  const requestHeaders = { Accept: '*/*', 'x-desktop-client': 'other' };
+  requestHooks.onBeforeSendHeaders!({ requestHeaders } as never, proceed);
+  expect(proceed).toHaveBeenCalledWith({
+    requestHeaders: { Accept: '*/*', 'X-Desktop-Client': 'vqr-desktop/8.2.5' },
+  });
+});
+
+it('serves the scripts of the local page shells from the configured cloud', () => {
+  const shell = `${pathToFileURL(join(programDir, 'renderer', 'chat', 'index.html')).href}?floating=1`;
+  const answerTo = (url: string, page: string) => {
+    const proceed = vi.fn();
+    const webContents = { getURL: () => page } as WebContents;
+    requestHooks.onBeforeRequest!({ url, webContents } as never, proceed);
+    return proceed.mock.lastCall![0];
+  };
+  const script = 'http://localhost:3456/public/vqr-core.js?v=2';
+  expect(answerTo(script, shell)).toEqual({ redirectURL: `${CLOUD}/public/vqr-core.js?v=2` });
+  expect(answerTo(script, `${CLOUD}/chat`)).toEqual({});
+  expect(answerTo('http://localhost:34567/x', shell)).toEqual({});
+});
+
+it('closes the floating windows with itself', async () => {
+  const floating = [new BrowserWindow(), new BrowserWindow()];
+  floatingWindowsRef.windows = new Map(floating.map((each, index) => [String(index), each]));
+  floating[0]!.destroy();
+  window.destroy();
+  await vi.waitFor(() => expect(floating[1]!.isDestroyed()).toBe(true));
+  expect(floatingWindowsRef.windows.size).toBe(0);
+});
+
+it('restores itself on focus, but not under the panel of the recorder', () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  open();
+  const flags = globalThis as { __vqrRpaPanelOpen?: boolean };
+  flags.__vqrRpaPanelOpen = true;
+  window.minimize();
+  window.emit('focus');
+  expect(window.isMinimized()).toBe(true);
+  delete flags.__vqrRpaPanelOpen;
+  window.emit('focus');
+  expect(window.isMinimized()).toBe(false);
+  vi.restoreAllMocks();
+});
