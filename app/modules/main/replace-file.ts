@@ -1,19 +1,30 @@
 // Replaces a file as a whole: whoever reads it finds the old content or the new one, never a part.
 import { randomBytes } from 'node:crypto';
 import {
+  accessSync,
   closeSync,
+  constants,
   fchmodSync,
   fsyncSync,
+  ftruncateSync,
   openSync,
+  readFileSync,
   realpathSync,
   renameSync,
   rmSync,
   statSync,
+  writeFileSync,
   writeSync,
 } from 'node:fs';
 import { open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 
-const temporaryName = (target: string) => `${target}.${randomBytes(4).toString('hex')}.tmp`;
+/** Lies beside the target. Long names are cut: the temporary name must not exceed what the file system takes. */
+const temporaryName = (target: string) =>
+  join(
+    dirname(target),
+    `${basename(target).slice(0, 64)}.tmp-${process.pid}-${Date.now()}-${randomBytes(3).toString('hex')}`,
+  );
 
 export interface ReplaceOptions {
   /** Permission bits of a file that does not exist yet; an existing file keeps its own. */
@@ -54,9 +65,7 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
     const file = openSync(temporary, 'wx', mode);
     try {
       if (mode !== undefined) fchmodSync(file, mode);
-      const bytes = typeof content === 'string' ? Buffer.from(content) : content;
-      for (let written = 0; written < bytes.length; ) written += writeSync(file, bytes, written);
-      fsyncSync(file);
+      writeWhole(file, typeof content === 'string' ? Buffer.from(content) : content);
     } finally {
       closeSync(file);
     }
@@ -65,6 +74,48 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
     rmSync(temporary, { force: true });
     throw error;
   }
+}
+
+const NO_NEIGHBOUR = new Set(['EACCES', 'EPERM', 'EBUSY', 'EROFS']);
+
+/**
+ * For files of the user's own, anywhere on the machine. Write protection of the file itself holds, and where the
+ * folder takes no new file, or another program holds the old one, the content is changed in place.
+ */
+export function overwriteFileSync(path: string, content: string) {
+  const existing = statSync(path, { throwIfNoEntry: false });
+  if (existing) accessSync(path, constants.W_OK);
+  // A folder fails here with the system's message; a device or a pipe takes the text and stays what it is.
+  if (existing && !existing.isFile()) return writeFileSync(path, content);
+  try {
+    replaceFileSync(path, content);
+  } catch (error) {
+    if (!NO_NEIGHBOUR.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
+    if (existing) changeInPlace(path, Buffer.from(content));
+    else writeFileSync(path, content);
+  }
+}
+
+/** The old content waits in memory and is put back when the new one can't be written whole. */
+function changeInPlace(path: string, content: Uint8Array) {
+  const old = readFileSync(path);
+  const file = openSync(path, 'r+');
+  try {
+    writeWhole(file, content);
+  } catch (error) {
+    writeWhole(file, old);
+    throw error;
+  } finally {
+    closeSync(file);
+  }
+}
+
+function writeWhole(file: number, bytes: Uint8Array) {
+  for (let written = 0; written < bytes.length; ) {
+    written += writeSync(file, bytes, written, bytes.length - written, written);
+  }
+  ftruncateSync(file, bytes.length);
+  fsyncSync(file);
 }
 
 function attempt<T>(action: () => T): T | undefined {
