@@ -1,14 +1,23 @@
 // Text of bytes that other programs wrote: UTF-8 where the bytes allow it, else code page 936.
-import { decode } from 'iconv-lite';
+import { decode, encode } from 'iconv-lite';
+
+export type Encoding = 'utf-8' | 'utf-16le' | 'gbk';
 
 export interface SniffedText {
   text: string;
-  encoding: 'utf-8' | 'utf-16le' | 'gbk';
+  encoding: Encoding;
 }
+
+const CODE_PAGES: Record<Encoding, string> = { 'utf-8': 'utf-8', 'utf-16le': 'utf-16le', gbk: 'cp936' };
+
+const BYTE_ORDER_MARKS: readonly { encoding: Encoding; mark: Buffer }[] = [
+  { encoding: 'utf-8', mark: Buffer.from([0xef, 0xbb, 0xbf]) },
+  { encoding: 'utf-16le', mark: Buffer.from([0xff, 0xfe]) },
+];
 
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true });
 
-const fromGbk = (bytes: Buffer) => decode(bytes, 'cp936');
+const fromGbk = (bytes: Buffer) => decodeAs(bytes, 'gbk');
 
 function fromUtf8(bytes: Uint8Array): string | undefined {
   try {
@@ -25,16 +34,27 @@ export function decodeOut(data: string | Buffer | null | undefined): string {
   return fromUtf8(data) ?? fromGbk(data);
 }
 
+/** The encoding that a file's first bytes declare, and where its text begins. */
+export function declaredEncoding(bytes: Buffer): { encoding?: Encoding; start: number } {
+  const found = BYTE_ORDER_MARKS.find(({ mark }) => bytes.subarray(0, mark.length).equals(mark));
+  return { encoding: found?.encoding, start: found?.mark.length ?? 0 };
+}
+
+export const decodeAs = (bytes: Buffer, encoding: Encoding): string =>
+  decode(bytes, CODE_PAGES[encoding], { stripBOM: false });
+
 /** The text of a user's file, without its byte-order mark, and the encoding that it was found in. */
 export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
   if (!bytes?.length) return { text: '', encoding: 'utf-8' };
-  if (startsWith(bytes, 0xef, 0xbb, 0xbf)) return { text: bytes.toString('utf8', 3), encoding: 'utf-8' };
-  if (startsWith(bytes, 0xff, 0xfe)) return { text: bytes.toString('utf16le', 2), encoding: 'utf-16le' };
+  const { encoding, start } = declaredEncoding(bytes);
+  if (encoding) return { text: decodeAs(bytes.subarray(start), encoding), encoding };
   const text = fromUtf8(bytes);
   return text === undefined ? { text: fromGbk(bytes), encoding: 'gbk' } : { text, encoding: 'utf-8' };
 }
 
-const startsWith = (bytes: Buffer, ...mark: number[]) => mark.every((byte, index) => bytes[index] === byte);
+/** Whether the text says all that the file's bytes say. Bytes that are no text, or text of another kind, lose some. */
+export const isWhole = ({ text, encoding }: SniffedText, bytes: Buffer): boolean =>
+  encode(text, CODE_PAGES[encoding]).equals(bytes.subarray(declaredEncoding(bytes).start));
 
 /**
  * Decodes output piece by piece as it arrives: a character whose bytes are not all there waits for the next piece.
@@ -78,7 +98,7 @@ export function createOutputDecoder() {
 export const decodeCut = (bytes: Buffer): string => createOutputDecoder().write(bytes);
 
 /** How many bytes at the end begin a UTF-8 character that goes on after them. */
-function openUtf8Length(bytes: Buffer): number {
+export function openUtf8Length(bytes: Buffer): number {
   for (let length = 1; length <= Math.min(3, bytes.length); length++) {
     const byte = bytes[bytes.length - length];
     if (byte < 0x80) return 0;

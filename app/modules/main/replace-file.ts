@@ -4,6 +4,7 @@ import {
   accessSync,
   closeSync,
   constants,
+  existsSync,
   fchmodSync,
   fsyncSync,
   ftruncateSync,
@@ -16,7 +17,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { access, copyFile, open, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
 /** Lies beside the target. Long names are cut: the temporary name must not exceed what the file system takes. */
@@ -76,21 +77,23 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
   }
 }
 
+/** The folder takes no new file, or another program holds the old one open. */
 const NO_NEIGHBOUR = new Set(['EACCES', 'EPERM', 'EBUSY', 'EROFS']);
+const takesNoNeighbour = (error: unknown) => NO_NEIGHBOUR.has((error as NodeJS.ErrnoException).code ?? '');
 
 /**
- * For files of the user's own, anywhere on the machine. Write protection of the file itself holds, and where the
- * folder takes no new file, or another program holds the old one, the content is changed in place.
+ * For the user's own files, anywhere on the machine. A file's own write protection holds, and where no other file can
+ * take its place the content is changed in place.
  */
 export function overwriteFileSync(path: string, content: string) {
   const existing = statSync(path, { throwIfNoEntry: false });
   if (existing) accessSync(path, constants.W_OK);
-  // A folder fails here with the system's message; a device or a pipe takes the text and stays what it is.
+  // A folder fails here with the system's message; a device takes the text and stays what it is.
   if (existing && !existing.isFile()) return writeFileSync(path, content);
   try {
     replaceFileSync(path, content);
   } catch (error) {
-    if (!NO_NEIGHBOUR.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
+    if (!takesNoNeighbour(error)) throw error;
     if (existing) changeInPlace(path, Buffer.from(content));
     else writeFileSync(path, content);
   }
@@ -116,6 +119,21 @@ function writeWhole(file: number, bytes: Uint8Array) {
   }
   ftruncateSync(file, bytes.length);
   fsyncSync(file);
+}
+
+/** Copies a file of any size. One that is already there keeps its content until the copy is whole. */
+export async function copyOverFile(from: string, to: string) {
+  const target = await realpath(to).catch(() => to);
+  if (existsSync(target)) await access(target, constants.W_OK);
+  const temporary = temporaryName(target);
+  try {
+    await copyFile(from, temporary);
+    await rename(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    if (!takesNoNeighbour(error)) throw error;
+    await copyFile(from, target);
+  }
 }
 
 function attempt<T>(action: () => T): T | undefined {

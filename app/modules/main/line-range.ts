@@ -1,0 +1,62 @@
+// Reads lines out of the middle of a text file of any size: only those lines are held in memory.
+import { isUtf8 } from 'node:buffer';
+import { type FileHandle, open } from 'node:fs/promises';
+import { declaredEncoding, decodeAs, type Encoding, openUtf8Length } from './decode-out';
+
+export interface LineRange {
+  text: string;
+  encoding: Encoding;
+  /** Of the whole file: its last line feed is followed by one more, empty, line. */
+  totalLines: number;
+}
+
+const PIECE_BYTES = 1024 * 1024;
+const LINE_FEED = 10;
+
+/** The text is empty when the file ends before the first line asked for. */
+export async function readLines(path: string, first: number, last: number): Promise<LineRange> {
+  const file = await open(path);
+  try {
+    const { buffer: head } = await file.read(Buffer.alloc(4), 0, 4, 0);
+    const { encoding, start } = declaredEncoding(head);
+    const wide = encoding === 'utf-16le';
+    const unit = wide ? 2 : 1;
+    const kept: Buffer[] = [];
+    let line = 1;
+    let isStrictUtf8 = true;
+
+    for await (const piece of wholeCharacters(file, start, wide)) {
+      isStrictUtf8 &&= isUtf8(piece);
+      let from = line >= first && line <= last ? 0 : piece.length;
+      let to = piece.length;
+      for (let at = 0; at < piece.length; at += unit) {
+        if (piece[at] !== LINE_FEED || (wide && piece[at + 1] !== 0)) continue;
+        line += 1;
+        if (line === first) from = at + unit;
+        else if (line === last + 1) to = at;
+      }
+      // The piece's memory is used again for the next one.
+      if (from < to) kept.push(Buffer.from(piece.subarray(from, to)));
+    }
+    const found = encoding ?? (isStrictUtf8 ? 'utf-8' : 'gbk');
+    return { text: decodeAs(Buffer.concat(kept), found), encoding: found, totalLines: line };
+  } finally {
+    await file.close();
+  }
+}
+
+/** The bytes of a file in pieces that end between two characters, of UTF-8 or of UTF-16. */
+async function* wholeCharacters(file: FileHandle, start: number, wide: boolean): AsyncGenerator<Buffer> {
+  const buffer = Buffer.allocUnsafe(PIECE_BYTES);
+  let position = start;
+  let held = 0;
+  for (;;) {
+    const { bytesRead } = await file.read(buffer, held, PIECE_BYTES - held, position);
+    const filled = buffer.subarray(0, held + bytesRead);
+    if (bytesRead === 0) return yield filled;
+    position += bytesRead;
+    held = wide ? filled.length % 2 : openUtf8Length(filled);
+    yield filled.subarray(0, filled.length - held);
+    buffer.copyWithin(0, filled.length - held, filled.length);
+  }
+}

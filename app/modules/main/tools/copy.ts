@@ -1,0 +1,37 @@
+// The tool that copies one file.
+import { mkdir } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { failedTo, isFolder, placeInWorkspace, refusalToChange } from '../file-change';
+import { copyOverFile } from '../replace-file';
+import { defineTool } from './tool-sdk';
+
+export = defineTool({
+  name: 'copy',
+  description: `复制文件（填参数，别用 exec 写 copy/xcopy）——**原件保留**，另存一份。
+【何时用】要留一份副本、换个名字另存、或改动前先备份。from 填源文件，to 填目标路径（目录或完整文件名都行）。
+【不要用】不需要保留原件 → 用 move；要改内容 → 用 edit 或 write；要删除 → 用 delete。
+【返回】成功会报告源路径和目标路径；源不存在会提示先确认真实路径；目标目录不存在会**自动创建**。`,
+  risk: 'write',
+  parameters: {
+    type: 'object',
+    properties: {
+      from: { type: 'string', description: '源文件路径（绝对路径或相对路径）——要确认它真实存在' },
+      to: { type: 'string', description: '目标路径：只给目录=按原名存进去；给完整文件名=用新名字另存' },
+    },
+    required: ['from', 'to'],
+  },
+  async run(params, ctx) {
+    const from = placeInWorkspace(params.from, ctx);
+    const to = placeInWorkspace(params.to, ctx);
+    const refusal = await refusalToChange('copy', to, ctx);
+    if (refusal) return refusal;
+    try {
+      const destination = isFolder(to) ? join(to, basename(from)) : to;
+      await mkdir(dirname(destination), { recursive: true });
+      await copyOverFile(from, destination);
+      return { success: true };
+    } catch (error) {
+      return failedTo('复制', from, error);
+    }
+  },
+});

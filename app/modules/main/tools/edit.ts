@@ -1,0 +1,84 @@
+// The tool that replaces an exact piece of text in an existing file.
+import { readFileSync } from 'node:fs';
+import { isWhole, sniffDecode } from '../decode-out';
+import { placeToChange } from '../file-change';
+import { overwriteFileSync } from '../replace-file';
+import { attach } from './impact-hint';
+import { defineTool } from './tool-sdk';
+
+export = defineTool({
+  name: 'edit',
+  description: 'Edit an existing UTF-8 text file by replacing literal text.',
+  risk: 'write',
+  timeoutMs: 30_000,
+  parameters: {
+    type: 'object',
+    properties: {
+      file_path: {
+        type: 'string',
+        description: '要修改的文件路径（；绝对路径，或相对于当前工作目录）',
+      },
+      path: { type: 'string', description: '（兼容旧调用）同 file_path；新代码请用 file_path' },
+      old_string: {
+        type: 'string',
+        description: '要被替换的原文（**必须与文件里的内容逐字一致**；建议带上下文行确保唯一）',
+      },
+      new_string: { type: 'string', description: '替换成的新文本（不要与 old_string 相同）' },
+      replace_all: {
+        type: 'boolean',
+        description:
+          'true = 把文件里**所有**出现的 old_string 都替换掉（批量改名用）；默认 false = 只允许**唯一**匹配，若出现多次会报错提示你带上下文或传 true',
+      },
+      sandbox: {
+        type: 'boolean',
+        description:
+          'true = 在【当前对话专属工作目录】（用户界面上选的那个目录）里改文件；相对路径即落该目录。**与 write 同名参数**',
+      },
+      workdir: {
+        type: 'string',
+        description:
+          '**在哪个目录改**（绝对路径）。与 sandbox 同时给时以 workdir 为准；目录不存在会明确报错。**与 write 同名参数**',
+      },
+    },
+    required: ['old_string', 'new_string'],
+  },
+  async run(params, ctx) {
+    const placed = await placeToChange('edit', params, ctx);
+    if ('refusal' in placed) return placed.refusal;
+    const { abs } = placed.target;
+    const { old_string: oldText, new_string: newText } = params;
+    const event = { tool: 'edit', step_id: ctx?.step_id, path: abs };
+    const fail = (error: string): never => {
+      ctx?.progress?.({ ...event, phase: 'error', error });
+      throw new Error(error);
+    };
+
+    ctx?.progress?.({ ...event, phase: 'start' });
+    // Read, changed and written without a pause, so that no other conversation's change can fall in between.
+    const bytes = readFileSync(abs);
+    const decoded = sniffDecode(bytes);
+    const pieces = oldText ? decoded.text.split(oldText) : [decoded.text];
+    const count = pieces.length - 1;
+    if (count === 0) return fail('未找到要替换的文本');
+    if (count > 1 && params.replace_all !== true) {
+      return fail(
+        `old_string 在文件里出现了 ${count} 次，无法确定要改哪一处——① 请多带几行上下文让它唯一（推荐），或 ② 若确实要全部替换，传 replace_all: true。`,
+      );
+    }
+    if (!isWhole(decoded, bytes)) {
+      return fail(
+        '这个文件不是 UTF-8、GBK 或 UTF-16LE 文本（可能是二进制文件或其他编码），改写会损坏其余内容，文件未改动。',
+      );
+    }
+    overwriteFileSync(abs, pieces.join(newText));
+    ctx?.progress?.({ ...event, phase: 'done', oldLen: oldText.length, newLen: newText.length });
+
+    const { encoding } = decoded;
+    const result = {
+      success: true,
+      replaced: count,
+      ...(encoding !== 'utf-8' && { note: `原文件为 ${encoding} 编码，已转为 UTF-8 保存` }),
+    };
+    return attach(result, ctx?.workspaceDir ?? '', abs);
+  },
+});

@@ -1,0 +1,51 @@
+// The tool that moves or renames a file or a folder.
+import { mkdir, realpath, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { failedTo, isFolder, judge, placeInWorkspace, refusalToChange, refuse } from '../file-change';
+import { denyHint } from './sandbox-policy';
+import { defineTool } from './tool-sdk';
+
+export = defineTool({
+  name: 'move',
+  description: `移动文件/目录，或重命名（填参数，别用 exec 写 move/ren）。
+【何时用】把文件挪到别的目录，或给它改名。from 填源路径，to 填目标路径；**重命名就是把 to 换成新文件名**（目录不变）。
+【不要用】要改的是内容而不是位置 → 用 edit 或 write；要删除 → 用 delete；要保留原件 → 用 copy。
+【返回】成功会报告源路径和目标路径；源不存在会提示先确认真实路径；目标目录不存在会**自动创建**。`,
+  risk: 'write',
+  parameters: {
+    type: 'object',
+    properties: {
+      from: { type: 'string', description: '源文件/目录路径（绝对路径或相对路径）——要确认它真实存在' },
+      to: {
+        type: 'string',
+        description: '目标路径：挪到别处=写完整新路径；只改名=写"原目录+新文件名"',
+      },
+    },
+    required: ['from', 'to'],
+  },
+  async run(params, ctx) {
+    const from = placeInWorkspace(params.from, ctx);
+    const to = placeInWorkspace(params.to, ctx);
+    const refusal = await refusalToChange('move', to, ctx);
+    if (refusal) return refusal;
+    // Taking a file away from outside is never put to the user.
+    const verdict = judge('move', from, ctx);
+    if (!verdict.allowed) {
+      return refuse(
+        verdict,
+        denyHint(verdict, { mode: ctx?.permissionLevel, workspaceRoot: ctx?.workspaceDir }),
+      );
+    }
+    try {
+      // Some systems would put a folder in the place of an empty one. A new spelling of its own name is allowed.
+      if (isFolder(to) && (await realpath(to)) !== (await realpath(from))) {
+        throw new Error(`「${to}」是已有的目录`);
+      }
+      await mkdir(dirname(to), { recursive: true });
+      await rename(from, to);
+      return { success: true };
+    } catch (error) {
+      return failedTo('移动', from, error);
+    }
+  },
+});

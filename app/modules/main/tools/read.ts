@@ -1,0 +1,92 @@
+// The tool that gives the agent a text file, whole or by lines, or a picture.
+import { readFile } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { type Encoding, sniffDecode } from '../decode-out';
+import { encodeForModel } from '../image-bytes';
+import { readLines } from '../line-range';
+import { pathOf, placeForReading } from './resolve-write-path';
+import { defineTool } from './tool-sdk';
+
+const PICTURES = new Map([
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.png', 'image/png'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+]);
+
+export = defineTool({
+  name: 'read',
+  description: 'Read a UTF-8 text file and return line-numbered content.',
+  risk: 'safe',
+  concurrencySafe: true,
+  parameters: {
+    type: 'object',
+    properties: {
+      file_path: {
+        type: 'string',
+        description: '要读取的文件路径（绝对路径，或相对于当前工作目录的路径）。',
+      },
+      path: { type: 'string', description: '（兼容旧调用）同 file_path；新代码请用 file_path' },
+      offset: {
+        type: 'number',
+        description:
+          '从**第几行**开始读（1 基，即第 1 行是文件开头）；不传=从第 1 行开始。大文件请配合 limit 分段读，例如 offset=500 读后半段',
+      },
+      limit: {
+        type: 'number',
+        description:
+          '本次**读多少行**；不传=读到文件末尾（超长仍会被截断）。配合 offset 可精确取某一段，例如 offset=500, limit=100 读第 500~599 行',
+      },
+    },
+    required: [],
+  },
+  async run(params, ctx) {
+    const named = pathOf(params);
+    if (!named) {
+      return {
+        success: false,
+        error: '缺少 file_path（要读的文件路径不能为空；旧代码可继续用 path 作为别名）',
+      };
+    }
+    const path = placeForReading(named, params, ctx?.workspaceDir);
+    const mime = PICTURES.get(extname(path).toLowerCase());
+    if (mime) return readPicture(path, mime);
+    if (params.offset != null || params.limit != null) return readRange(path, params.offset, params.limit);
+    const { text, encoding } = sniffDecode(await readFile(path));
+    return textResult(text, encoding);
+  },
+});
+
+async function readPicture(path: string, mime: string) {
+  const bytes = await readFile(path);
+  const picture = (await encodeForModel(bytes)) ?? { base64: bytes.toString('base64'), mime };
+  return { success: true, type: 'image', base64: picture.base64, mime: picture.mime };
+}
+
+/** A count that makes no sense is taken as not given. */
+function countOr(value: number | null | undefined, fallback: number): number {
+  const count = Math.trunc(value ?? Number.NaN);
+  return Number.isFinite(count) && count >= 1 ? count : fallback;
+}
+
+async function readRange(path: string, offset?: number | null, limit?: number | null) {
+  const startLine = countOr(offset, 1);
+  const lastWanted = startLine - 1 + countOr(limit, Number.POSITIVE_INFINITY);
+  const { text, encoding, totalLines } = await readLines(path, startLine, lastWanted);
+  if (startLine > totalLines) {
+    return {
+      success: false,
+      error: `「${path}」共 ${totalLines} 行，但你请求从第 ${startLine} 行开始读（超出文件末尾）——请把 offset 改小（文件从第 1 行开始）。`,
+    };
+  }
+  const endLine = Math.min(totalLines, lastWanted);
+  const range = { startLine, endLine, totalLines, hasMore: endLine < totalLines };
+  return { ...textResult(text, encoding), range };
+}
+
+const textResult = (content: string, encoding: Encoding) => ({
+  success: true,
+  content,
+  ...(encoding !== 'utf-8' && { encoding }),
+});

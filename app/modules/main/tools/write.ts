@@ -1,0 +1,90 @@
+// The tool that creates a text file or replaces the whole content of one.
+import { existsSync, mkdirSync } from 'node:fs';
+import { basename, dirname, isAbsolute } from 'node:path';
+import { placeToChange } from '../file-change';
+import { overwriteFileSync } from '../replace-file';
+import type { ToolContext } from '../tool-types';
+import { attach } from './impact-hint';
+import { pathOf } from './resolve-write-path';
+import { defineTool } from './tool-sdk';
+
+export = defineTool({
+  name: 'write',
+  description: 'Create or fully replace a UTF-8 text file.',
+  risk: 'write',
+  timeoutMs: 30_000,
+  parameters: {
+    type: 'object',
+    properties: {
+      file_path: {
+        type: 'string',
+        description:
+          '目标文件路径。推荐只写文件名或相对路径 + 配 sandbox:true（如 `任务核.md`）；也可直接给绝对路径',
+      },
+      path: { type: 'string', description: '（兼容旧调用）同 file_path；新代码请用 file_path' },
+      content: {
+        type: 'string',
+        description: '要写入的**完整**文件内容（会整体覆盖原文件，不是追加）',
+      },
+      sandbox: {
+        type: 'boolean',
+        description:
+          '🔴 **产出交付物时必传 true** —— 写入【当前对话专属工作目录】（用户在界面上选的那个目录），相对路径即落该目录。不传则相对路径落程序自身目录（用户看不到）',
+      },
+      workdir: {
+        type: 'string',
+        description: '**在哪个目录写**（绝对路径）。与 sandbox 同时给时以 workdir 为准；目录不存在会明确报错',
+      },
+    },
+    required: ['content'],
+  },
+  async run(params, ctx) {
+    const placed = await placeToChange('write', params, ctx);
+    if ('refusal' in placed) return placed.refusal;
+    const { abs, from } = placed.target;
+    const { content } = params;
+    const event = { tool: 'write', step_id: ctx?.step_id, path: abs, bytes: content.length };
+
+    ctx?.progress?.({ ...event, phase: 'start' });
+    mkdirSync(dirname(abs), { recursive: true });
+    const isNew = !existsSync(abs);
+    overwriteFileSync(abs, content);
+    const added = isNew ? declareNewFile(ctx, abs) : undefined;
+    ctx?.progress?.({ ...event, phase: 'done' });
+
+    const landedUnseen = from === 'cwd' && !isAbsolute(pathOf(params));
+    const result = {
+      success: true,
+      bytes: content.length,
+      path: abs,
+      filename: basename(abs),
+      ...(added && {
+        lock_added: added,
+        note_lock: `这是新建文件，已自动纳入本次开工锁（${added}），不算未授权改动。`,
+      }),
+      ...(landedUnseen && {
+        note: `注意：本次未传 sandbox/workdir，相对路径已按程序当前目录落盘（${abs}）。若你要的是用户所选工作目录，请重写并传 sandbox:true。`,
+      }),
+    };
+    return attach(result, ctx?.workspaceDir ?? '', abs);
+  },
+});
+
+interface LockAppender {
+  appendToLock(
+    ctx: Partial<ToolContext> | undefined,
+    path: string,
+    isNew: boolean,
+  ): { ok: boolean; added?: string };
+}
+
+/** Adds the file to those that the conversation said it would change. The file stands whether or not this works. */
+function declareNewFile(ctx: Partial<ToolContext> | undefined, path: string): string | undefined {
+  try {
+    const { appendToLock } = require('./pipeline-lock-append') as LockAppender;
+    const { ok, added } = appendToLock(ctx, path, true);
+    return ok ? added : undefined;
+  } catch {
+    return undefined;
+  }
+}
