@@ -52,9 +52,11 @@ export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
   return text === undefined ? { text: fromGbk(bytes), encoding: 'gbk' } : { text, encoding: 'utf-8' };
 }
 
-/** Whether the text says all that the file's bytes say. Bytes that are no text, or text of another kind, lose some. */
+/** Whether the file's bytes could be had back from its text stored as UTF-8. Bytes that are no text get lost. */
 export const isWhole = ({ text, encoding }: SniffedText, bytes: Buffer): boolean =>
-  encode(text, CODE_PAGES[encoding]).equals(bytes.subarray(declaredEncoding(bytes).start));
+  encode(Buffer.from(text).toString(), CODE_PAGES[encoding]).equals(
+    bytes.subarray(declaredEncoding(bytes).start),
+  );
 
 /**
  * Decodes output piece by piece as it arrives: a character whose bytes are not all there waits for the next piece.

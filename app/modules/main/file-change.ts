@@ -1,5 +1,5 @@
 // What the tools that change files have in common: where they act, and whether the user lets them.
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { messageOf } from './error-text';
 import type { ToolContext } from './tool-types';
 import { askUser, isAllowed, type Question, refusalReason } from './tools/approval-gate';
@@ -120,7 +120,7 @@ export async function refusalToChange(
   return refuse(verdict, `🔴 **${refusalReason(outcome)}**（${reason}）。${advice}`);
 }
 
-export const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+export const isFolder = (path: string) => existsSync(path) && statSync(path).isDirectory();
 
 /** Where `write` or `edit` may put its file, or the refusal that ends the call. */
 export async function placeToChange(

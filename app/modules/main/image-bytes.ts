@@ -100,7 +100,7 @@ export async function encodeForModel(bytes: Buffer, _declaredMime?: string): Pro
   const unchanged = { base64: bytes.toString('base64'), mime, changed: false };
   try {
     // Loaded with the first picture; the machine may lack the library.
-    const sharp = require('sharp') as typeof import('sharp');
+    const { default: sharp } = await import('sharp');
     const { width = 0, height = 0, hasAlpha } = await sharp(bytes).metadata();
     if (bytes.length <= PASS_THROUGH_BYTES && width * height <= ENC_MAX_PIXELS) {
       return { ...unchanged, width, height };

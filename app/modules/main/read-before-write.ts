@@ -2,10 +2,12 @@
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { _logBlockedAction } from './blocked-action-log';
+import { isFolder } from './file-change';
 import type { ToolContext } from './tool-types';
 import { type FileCall, pathOf, placeForReading, placeForWriting } from './tools/resolve-write-path';
 
 const WRITE_GUARDED: ReadonlySet<string> = new Set(['write', 'edit']);
+const SEEING: ReadonlySet<string> = new Set(['read', ...WRITE_GUARDED]);
 const _READ_TTL_MS = 30 * 60_000;
 
 interface Look {
@@ -53,7 +55,7 @@ export function guard(toolName: string, call: FileCall): void {
   const path = pathOf(call);
   if (!WRITE_GUARDED.has(toolName) || !path) return;
   const { abs } = placeForWriting(call);
-  if (!abs || !existsSync(abs)) return;
+  if (!abs || !existsSync(abs) || isFolder(abs)) return;
   const look = looks.get(keyOf(abs));
   if (!look || Date.now() - look.at > _READ_TTL_MS) throw refusal('WRITE_BEFORE_READ', toolName, path);
   const now = _fingerprint(abs);
@@ -68,12 +70,11 @@ function refusal(code: keyof typeof REFUSALS, toolName: string, path: string): E
   return Object.assign(new Error(message(path)), { code });
 }
 
-/** Called after a successful `read`, `write` or `edit`; reading a part of a file counts as seeing it. */
+/** Called after every successful run. Reading a part of a file counts as seeing it. */
 export function markRead(toolName: string, call: FileCall, ctx?: Partial<ToolContext>): void {
   const path = pathOf(call);
-  if (!path) return;
-  const abs = WRITE_GUARDED.has(toolName)
-    ? placeForWriting(call).abs
-    : placeForReading(path, call, ctx?.workspaceDir);
+  if (!SEEING.has(toolName) || !path) return;
+  const abs =
+    toolName === 'read' ? placeForReading(path, call, ctx?.workspaceDir) : placeForWriting(call).abs;
   if (abs) looks.set(keyOf(abs), { at: Date.now(), fingerprint: _fingerprint(abs) });
 }

@@ -1,4 +1,6 @@
-import {
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import fs, {
   chmodSync,
   mkdtempSync,
   readdirSync,
@@ -9,8 +11,9 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
-import { replaceFile, replaceFileSync } from '../../../app/modules/main/replace-file';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { overwriteFileSync, replaceFile, replaceFileSync } from '../../../app/modules/main/replace-file';
 
 describe.each([
   ['replaceFile', replaceFile],
@@ -32,5 +35,58 @@ describe.each([
 
   it('fails without a trace when the folder is missing', async () => {
     await expect(replace(join(folder, 'none', 'b.txt'), 'x')).rejects.toThrow(/ENOENT/);
+  });
+});
+
+describe('a file of the user', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'overwrite-'));
+  const file = join(folder, `${'长'.repeat(80)}.txt`);
+  afterEach(() => vi.restoreAllMocks());
+
+  it('holds the old text or the new one, whenever the program is killed', async () => {
+    const module = join(import.meta.dirname, '../../../dist/app/modules/main/replace-file.js');
+    const writer = `const { overwriteFileSync } = require(process.argv[1]);
+      for (let turn = 0; ; turn++) {
+        overwriteFileSync(process.argv[2], 'ab'[turn % 2].repeat(1_000_000));
+        if (turn === 0) process.stdout.write('writing');
+      }`;
+    const killAfter = async (delay: number) => {
+      const target = join(folder, `${delay}.txt`);
+      const child = spawn(process.execPath, ['-e', writer, module, target]);
+      await once(child.stdout, 'data');
+      await sleep(delay);
+      child.kill('SIGKILL');
+      await once(child, 'close');
+      const text = readFileSync(target, 'utf8');
+      expect(text === text[0].repeat(1_000_000), `after ${delay} ms`).toBe(true);
+    };
+    await Promise.all(Array.from({ length: 20 }, (_, delay) => killAfter(delay)));
+  });
+
+  const write = fs.writeSync;
+  const diskFull = (handle: number, bytes: unknown) => {
+    write(handle, bytes as Uint8Array, 0, 2);
+    throw new Error('disk full');
+  };
+
+  it('stays as it was when the disk takes no more', () => {
+    writeFileSync(file, 'old');
+    vi.spyOn(fs, 'writeSync').mockImplementationOnce(diskFull);
+    expect(() => overwriteFileSync(file, 'newer')).toThrow('disk full');
+    expect(readFileSync(file, 'utf8')).toBe('old');
+  });
+
+  it('is changed in place where no other file can take its place, and put back when that fails', () => {
+    writeFileSync(file, 'old');
+    const { ino } = statSync(file);
+    vi.spyOn(fs, 'renameSync').mockImplementation(() => {
+      throw Object.assign(new Error('in use'), { code: 'EPERM' });
+    });
+    overwriteFileSync(file, 'newer');
+    expect(readFileSync(file, 'utf8')).toBe('newer');
+
+    vi.spyOn(fs, 'writeSync').mockImplementationOnce(write).mockImplementationOnce(diskFull);
+    expect(() => overwriteFileSync(file, 'third')).toThrow('disk full');
+    expect([readFileSync(file, 'utf8'), statSync(file).ino]).toEqual(['newer', ino]);
   });
 });

@@ -5,7 +5,7 @@ import { failedTo, isFolder, placeInWorkspace, refusalToChange } from '../file-c
 import { copyOverFile } from '../replace-file';
 import { defineTool } from './tool-sdk';
 
-export = defineTool({
+export default defineTool({
   name: 'copy',
   description: `复制文件（填参数，别用 exec 写 copy/xcopy）——**原件保留**，另存一份。
 【何时用】要留一份副本、换个名字另存、或改动前先备份。from 填源文件，to 填目标路径（目录或完整文件名都行）。

@@ -5,7 +5,7 @@ import { messageOf } from '../error-text';
 import { placeInWorkspace, refusalToChange } from '../file-change';
 import { defineTool } from './tool-sdk';
 
-export = defineTool({
+export default defineTool({
   name: 'delete',
   description: `删除文件或目录。删东西就用本工具填参数，别用 exec 写 rmdir/del 命令（例如 rmdir /s /f 会报"无效开关"）。
 【何时用】要删掉一个文件，或把整个目录连同内容删掉。path 填要删的文件或目录。

@@ -6,7 +6,7 @@ import { overwriteFileSync } from '../replace-file';
 import { attach } from './impact-hint';
 import { defineTool } from './tool-sdk';
 
-export = defineTool({
+export default defineTool({
   name: 'edit',
   description: 'Edit an existing UTF-8 text file by replacing literal text.',
   risk: 'write',

@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../error-text';
+import { guard, markRead } from '../read-before-write';
 import type { ToolContext, ToolRecord, ToolSchema } from '../tool-types';
 import { SDK_MARK } from './tool-sdk';
 
@@ -58,7 +59,7 @@ export function resolveName(name: string): string | undefined {
   return target !== undefined && tools.has(target) ? target : undefined;
 }
 
-/** Hands on what the tool answers or throws, unchanged. */
+/** Hands on what the tool answers or throws, unchanged. A change of a file that the agent hasn't seen never starts. */
 export async function executeTool(
   name: string,
   params?: Record<string, unknown> | null,
@@ -66,7 +67,11 @@ export async function executeTool(
 ): Promise<unknown> {
   const known = resolveName(name);
   if (known === undefined) throw new Error(`未知工具: ${name}`);
-  return tools.get(known)!.run(params ?? {}, ctx);
+  const call = params ?? {};
+  guard(known, call);
+  const result = await tools.get(known)!.run(call, ctx);
+  if (result && (result as { success?: unknown }).success !== false) markRead(known, call, ctx);
+  return result;
 }
 
 export const getAllSchemas = (): ToolSchema[] => [...tools.values()].map(tool => tool.schema);

@@ -5,7 +5,7 @@ import { messageOf } from '../error-text';
 import { placeForReading } from './resolve-write-path';
 import { defineTool } from './tool-sdk';
 
-export = defineTool({
+export default defineTool({
   name: 'ls',
   description:
     'List the entries of one directory (files and subfolders, this level only). Use this instead of shell `dir` / `Get-ChildItem`.',

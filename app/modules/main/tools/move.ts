@@ -5,7 +5,7 @@ import { failedTo, isFolder, judge, placeInWorkspace, refusalToChange, refuse } 
 import { denyHint } from './sandbox-policy';
 import { defineTool } from './tool-sdk';
 
-export = defineTool({
+export default defineTool({
   name: 'move',
   description: `移动文件/目录，或重命名（填参数，别用 exec 写 move/ren）。
 【何时用】把文件挪到别的目录，或给它改名。from 填源路径，to 填目标路径；**重命名就是把 to 换成新文件名**（目录不变）。

@@ -15,7 +15,7 @@ const PICTURES = new Map([
   ['.webp', 'image/webp'],
 ]);
 
-export = defineTool({
+export default defineTool({
   name: 'read',
   description: 'Read a UTF-8 text file and return line-numbered content.',
   risk: 'safe',

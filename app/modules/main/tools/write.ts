@@ -8,7 +8,7 @@ import { attach } from './impact-hint';
 import { pathOf } from './resolve-write-path';
 import { defineTool } from './tool-sdk';
 
-export = defineTool({
+export default defineTool({
   name: 'write',
   description: 'Create or fully replace a UTF-8 text file.',
   risk: 'write',

@@ -1,0 +1,336 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { encode } from 'iconv-lite';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { setVideoOutBase } from '../../../../app/modules/main/rpa-paths';
+import type { ProgressEvent, ToolContext, ToolResult } from '../../../../app/modules/main/tool-types';
+import { executeTool } from '../../../../app/modules/main/tools';
+import { answer, type Outcome } from '../../../../app/modules/main/tools/approval-gate';
+
+let root: string;
+let workspace: string;
+let outside: string;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'files-'));
+  workspace = join(root, 'ws');
+  outside = join(root, 'outside.txt');
+  mkdirSync(workspace);
+  vi.stubEnv('HOME', join(root, 'home'));
+  return () => {
+    vi.unstubAllEnvs();
+    setVideoOutBase('');
+    rmSync(root, { recursive: true, force: true });
+  };
+});
+
+const put = (name: string, content: string | Buffer = 'old') => {
+  writeFileSync(join(workspace, name), content);
+  return join(workspace, name);
+};
+const textOf = (file: string) => readFileSync(file, 'utf8');
+
+/** Runs a tool in the workspace; every question to the user gets the answer given. */
+async function run(
+  tool: string,
+  params: Record<string, unknown>,
+  ctx: Partial<ToolContext> = {},
+  reply?: Outcome,
+) {
+  const events: ProgressEvent[] = [];
+  const progress = (event: ProgressEvent) => {
+    events.push(event);
+    if (event.phase === 'blocked') queueMicrotask(() => answer(event['pendingId'], reply));
+  };
+  const result = (await executeTool(tool, params, {
+    workspaceDir: workspace,
+    progress,
+    ...ctx,
+  })) as ToolResult;
+  return { result, events, asked: events.find(event => event.phase === 'blocked') };
+}
+
+describe('the permission step', () => {
+  const cases = [
+    ['write', () => ({ file_path: outside, content: 'new' }), '工作区外写入', 'write-outside'],
+    [
+      'edit',
+      () => ({ path: outside, old_string: 'old', new_string: 'new' }),
+      '工作区外修改',
+      'write-outside',
+    ],
+    ['copy', () => ({ from: put('a.txt', 'new'), to: '../outside.txt' }), '工作区外复制', 'write-outside'],
+    ['move', () => ({ from: put('a.txt', 'new'), to: outside }), '工作区外移动', 'write-outside'],
+    ['delete', () => ({ path: outside }), '删除工作区外', 'delete-many'],
+  ] as const;
+
+  it.each(cases)(
+    'lets the user decide on a %s outside the workspace',
+    async (tool, params, label, category) => {
+      writeFileSync(outside, 'old');
+      await run('read', { path: outside });
+      const denied = await run(tool, params(), {}, 'deny');
+      expect(denied.asked).toMatchObject({
+        tool,
+        label,
+        commandPreview: outside,
+        approval: { category, target: outside, detail: `工作区：「${workspace.slice(-50)}」· 操作：${tool}` },
+      });
+      expect(denied.result).toMatchObject({
+        success: false,
+        permissionBlocked: true,
+        permissionCode: 'OUTSIDE_WORKSPACE',
+        hint: expect.stringMatching(
+          /^🔴 \*\*用户拒绝了这次操作\*\*（目标路径在工作区之外（.*））。\*\*不要换写法绕过/,
+        ),
+      });
+      expect(textOf(outside)).toBe('old');
+
+      expect((await run(tool, params(), {}, 'allow')).result.success).toBe(true);
+      expect(existsSync(outside) ? textOf(outside) : null).toBe(tool === 'delete' ? null : 'new');
+    },
+  );
+
+  it.each(cases)('refuses every %s in read-only mode without a question', async (tool, params) => {
+    writeFileSync(outside, 'old');
+    await run('read', { path: outside });
+    const ctx = { permissionLevel: 'read-only', allowedCategories: ['write-outside', 'delete-many'] };
+    const { result, events } = await run(tool, params(), ctx);
+    expect(result).toMatchObject({
+      error: { message: '当前权限是「仅可查看」，不允许任何写/删/改操作' },
+      permissionCode: 'PERMISSION_READ_ONLY',
+      hint: expect.stringMatching(/仅可查看.*\n.*标准模式.*\n\*\*不要重试\*\*/),
+    });
+    expect(events).toEqual([]);
+  });
+
+  it('passes remembered categories, and asks about a deletion that only writing was allowed for', async () => {
+    writeFileSync(outside, 'old');
+    const allowed = { allowedCategories: ['write-outside'] };
+    expect((await run('copy', { from: outside, to: outside }, allowed)).asked).toBeUndefined();
+    expect((await run('delete', { path: outside }, allowed, 'superseded')).result['hint']).toMatch(
+      /^🔴 \*\*这次请求被更新的审批取代了\*\*.*\*\*请停下来告诉用户\*\*/,
+    );
+  });
+
+  it('refuses when nobody can be asked', async () => {
+    const { result } = await run('write', { path: outside, content: 'x' }, { progress: undefined });
+    expect(result['hint']).toMatch(/且审批通道异常：.+。请告诉用户。$/);
+    expect(existsSync(outside)).toBe(false);
+  });
+});
+
+describe('write', () => {
+  it('creates folders, reports the place and counts UTF-16 code units', async () => {
+    const file = join(workspace, 'sub', 'new.txt');
+    const { result, events } = await run('write', { file_path: '', path: file, content: 'a😀\r\n' });
+    expect(result).toMatchObject({ success: true, bytes: 5, path: file, filename: 'new.txt' });
+    expect(textOf(file)).toBe('a😀\r\n');
+    expect(events.map(({ phase, bytes }) => [phase, bytes])).toEqual([
+      ['start', 5],
+      ['done', 5],
+    ]);
+  });
+
+  it('puts a relative path into the sandbox or the explicit folder, and says so when it did neither', async () => {
+    const sandbox = { path: 'a.txt', content: '', sandbox: true };
+    expect((await run('write', sandbox)).result['hint']).toMatch(/^让用户先在工作区下拉里选目录/);
+    setVideoOutBase(workspace);
+    expect((await run('write', sandbox)).result['path']).toBe(join(workspace, 'a.txt'));
+
+    const missing = await run('write', { path: 'a', content: '', workdir: join(workspace, 'none') });
+    expect(missing.result.error?.message).toMatch(/^workdir 指向的目录不存在或不是目录：「.*none」/);
+
+    const here = process.cwd();
+    process.chdir(workspace);
+    const { result } = await run('write', { path: 'b.txt', content: '' });
+    process.chdir(here);
+    expect(result['note']).toContain(`（${result['path']}）`);
+  });
+
+  it.each([
+    ['no path', { content: 'x' }, /^缺少 file_path（目标文件/],
+    ['a folder', { path: '.', content: 'x', workdir: tmpdir() }, /^执行失败：EISDIR/],
+    ['a file where a folder is needed', { path: '/dev/null/a', content: 'x' }, /^执行失败：(ENOTDIR|EEXIST)/],
+  ])('fails for %s', async (_name, params, message) => {
+    const { result } = await run('write', params, { permissionLevel: 'full' });
+    expect(result.error?.message).toMatch(message);
+  });
+});
+
+describe('edit', () => {
+  const edit = async (file: string, params: Record<string, unknown>) => {
+    await run('read', { path: file });
+    return (await run('edit', { path: file, ...params })).result;
+  };
+
+  it.each([
+    ['a b a', { old_string: 'b', new_string: '$& $$' }, 'a $& $$ a', 1],
+    ['aaa', { old_string: 'aa', new_string: 'b' }, 'ba', 1],
+    ['aaaa', { old_string: 'aa', new_string: 'b', replace_all: true }, 'bb', 2],
+    ['\u{FEFF}中\r\n', { old_string: '中\r\n', new_string: '文\n' }, '文\n', 1],
+  ])('changes %j', async (before, params, after, replaced) => {
+    const file = put('a.txt', before);
+    expect(await edit(file, params)).toMatchObject({ success: true, replaced });
+    expect(textOf(file)).toBe(after);
+  });
+
+  it.each([
+    ['gbk', encode('旧文', 'cp936')],
+    ['utf-16le', Buffer.from('\u{FEFF}旧文', 'utf16le')],
+  ])('stores a %s file as UTF-8 and says so', async (encoding, bytes) => {
+    const file = put('a.txt', bytes);
+    const result = await edit(file, { old_string: '旧', new_string: '新' });
+    expect(result['note']).toBe(`原文件为 ${encoding} 编码，已转为 UTF-8 保存`);
+    expect(textOf(file)).toBe('新文');
+  });
+
+  it.each([
+    ['a text that is not there', 'aaa', { old_string: 'b' }, /未找到要替换的文本$/],
+    ['an empty text', 'aaa', { old_string: '' }, /未找到要替换的文本$/],
+    ['one of several places', 'a a a', { old_string: 'a' }, /出现了 3 次/],
+    [
+      'binary content',
+      Buffer.from('title \xff\xd8\x00\x81\x20', 'latin1'),
+      { old_string: 'title' },
+      /不是 UTF-8/,
+    ],
+    ['Shift-JIS', Buffer.from('title \x83\x65\x83\x58\xa0', 'latin1'), { old_string: 'title' }, /不是 UTF-8/],
+    [
+      'UTF-16 with half a pair',
+      Buffer.from('fffe740000d87400', 'hex'),
+      { old_string: 't', replace_all: true },
+      /不是 UTF-8/,
+    ],
+  ])('refuses %s and leaves every byte', async (_name, content, params, message) => {
+    const file = put('a.txt', content);
+    const result = await edit(file, { new_string: 'x', ...params });
+    expect(result.error?.message).toMatch(message);
+    expect(readFileSync(file)).toEqual(Buffer.from(content as string));
+  });
+});
+
+describe('the guard in front of write and edit', () => {
+  const change = { old_string: 'old', new_string: 'old, new' };
+  const log = () => textOf(join(root, 'home', '.vqr', '拦截留痕.log'));
+
+  it('wants the present content read within the last 30 minutes', async () => {
+    const file = put('a.txt');
+    const viaLink = join(root, 'link.txt');
+    symlinkSync(file, viaLink);
+    const edit = () => run('edit', { file_path: 'a.txt', path: 'unused', workdir: workspace, ...change });
+
+    await expect(edit()).rejects.toMatchObject({
+      code: 'WRITE_BEFORE_READ',
+      message: expect.stringContaining('请先用 read 工具读取 a.txt ，确认'),
+    });
+    await vi.waitFor(() =>
+      expect(log()).toMatch(/工具=edit\(先读后写\) \| 原因=WRITE_BEFORE_READ \| 内容=a\.txt\n/),
+    );
+
+    await run('read', { path: viaLink, offset: 9 });
+    await expect(edit()).rejects.toThrow(/还没读过/);
+    await run('read', { path: viaLink, offset: 1, limit: 1 });
+    expect((await edit()).result.success).toBe(true);
+    expect((await edit()).result.success).toBe(true);
+
+    utimesSync(file, 1, 1);
+    await expect(edit()).rejects.toMatchObject({ code: 'WRITE_STALE_VERSION' });
+    await run('read', { path: 'a.txt' });
+    const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 31 * 60_000);
+    await expect(edit()).rejects.toMatchObject({ code: 'WRITE_BEFORE_READ' });
+    later.mockRestore();
+  });
+
+  it('leaves new files and calls without a usable path to the tool', async () => {
+    const file = join(workspace, 'new.txt');
+    expect((await run('write', { path: file, content: 'old' })).result.success).toBe(true);
+    expect((await run('edit', { path: file, ...change })).result.success).toBe(true);
+    expect((await run('write', { path: 5, content: 'x', workdir: 7 })).result.summary).toBe(
+      '参数不合规，未执行',
+    );
+  });
+});
+
+describe('copy, move and delete', () => {
+  it('copy puts a file into a folder or under a new name, over what is there', async () => {
+    const file = put('a.txt');
+    await run('copy', { from: 'a.txt', to: 'deep/er/b.txt' });
+    await run('copy', { from: file, to: 'deep' });
+    put('deep/er/b.txt', 'older');
+    await run('copy', { from: 'a.txt', to: 'deep/er/b.txt' });
+    expect(textOf(join(workspace, 'deep', 'a.txt')) + textOf(join(workspace, 'deep', 'er', 'b.txt'))).toBe(
+      'oldold',
+    );
+    expect(readdirSync(join(workspace, 'deep')).sort()).toEqual(['a.txt', 'er']);
+  });
+
+  it('move renames files and folders, over a file but never over a folder', async () => {
+    put('a.txt', 'new');
+    put('b.txt');
+    mkdirSync(join(workspace, 'full'));
+    mkdirSync(join(workspace, 'empty'));
+    await run('move', { from: 'a.txt', to: 'b.txt' });
+    await run('move', { from: 'b.txt', to: 'full/b.txt' });
+    expect((await run('move', { from: 'full', to: 'empty' })).result.error?.message).toMatch(/^移动失败: /);
+    expect((await run('move', { from: 'full', to: 'moved' })).result.success).toBe(true);
+    expect(textOf(join(workspace, 'moved', 'b.txt'))).toBe('new');
+  });
+
+  it('move never takes a file from outside, even where the user allows the target', async () => {
+    writeFileSync(outside, 'old');
+    const inward = await run('move', { from: outside, to: 'a.txt' });
+    expect(inward.asked).toBeUndefined();
+    expect(inward.result['hint']).toMatch(/^🔴 \*\*被权限拦住\*\*：目标是工作区之外的路径/);
+    const { result } = await run(
+      'move',
+      { from: outside, to: join(root, 'b') },
+      { workspaceDir: '' },
+      'allow',
+    );
+    expect(result['permissionCode']).toBe('NO_WORKSPACE');
+    expect(textOf(outside)).toBe('old');
+  });
+
+  it('delete removes a link itself, and a folder only on request', async () => {
+    put('a.txt');
+    mkdirSync(join(root, 'kept'));
+    writeFileSync(join(root, 'kept', 'b.txt'), '');
+    symlinkSync(join(root, 'kept'), join(workspace, 'link'));
+    symlinkSync('nowhere', join(workspace, 'dangling'));
+    for (const path of ['a.txt', `${workspace}/link/`, 'dangling']) {
+      expect((await run('delete', { path, recursive: true })).result.success, path).toBe(true);
+    }
+    expect(readdirSync(workspace)).toEqual([]);
+    expect(readdirSync(join(root, 'kept'))).toEqual(['b.txt']);
+
+    mkdirSync(join(workspace, 'empty'));
+    expect((await run('delete', { path: 'empty' })).result.error?.message).toBe(
+      `「${workspace}/empty」是非空目录——删目录要传 recursive:true 才能连同内容一起删`,
+    );
+    expect((await run('delete', { path: 'empty', recursive: true })).result.success).toBe(true);
+  });
+
+  it.each([
+    ['copy', { from: 'none', to: 'x' }, /「.*none」不存在——先 ls 确认真实路径再复制/],
+    ['copy', { from: '.', to: 'x' }, /^复制失败: /],
+    ['move', { from: 'none', to: 'x' }, /「.*none」不存在——先 ls 确认真实路径再移动/],
+    ['delete', { path: 'none' }, /「.*none」不存在（可能已删过或路径写错）——先 ls 确认真实路径再删/],
+    ['delete', { path: ' ', recursive: true }, /「」不存在/],
+  ])('%s words its failure for %j', async (tool, params, message) => {
+    const { result } = await run(tool, params, {}, 'allow');
+    expect(result.error?.message).toMatch(message);
+    expect(existsSync(workspace)).toBe(true);
+  });
+});
