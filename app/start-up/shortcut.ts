@@ -1,14 +1,12 @@
 // The program's only system-wide shortcut: the main window's developer tools.
 import { globalShortcut } from 'electron';
+import { toggleDevTools } from '../modules/main/dev-tools';
 import { liveMainWindow } from './shared-windows';
 
 export function registerDevToolsShortcut(): void {
-  const isRegistered = globalShortcut.register('CommandOrControl+Shift+I', toggleDevTools);
+  const isRegistered = globalShortcut.register('CommandOrControl+Shift+I', () => {
+    const window = liveMainWindow();
+    if (window) toggleDevTools(window.webContents);
+  });
   console.log('[Main] Ctrl+Shift+I 快捷键注册:', isRegistered ? '成功' : '失败（可能被其他程序占用）');
-}
-
-function toggleDevTools(): void {
-  const page = liveMainWindow()?.webContents;
-  if (page?.isDevToolsOpened()) page.closeDevTools();
-  else page?.openDevTools({ mode: 'detach' });
 }
