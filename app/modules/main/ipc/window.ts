@@ -33,25 +33,15 @@ export function register(deps: HandlerDeps): void {
     onWindow(window => toggleDevTools(window.webContents)),
   );
 
-  const refocusMain = () => {
-    if (!isLive(mainWindow)) return false;
-    refocus(mainWindow);
-    return true;
-  };
   channels.on('force-refocus', () => {
     try {
-      refocusMain();
+      if (isLive(mainWindow)) refocus(mainWindow);
     } catch {
       // The page asks again when its caret is still missing.
     }
   });
   channels.on('force-refocus-sync', event => {
-    event.returnValue = false;
-    try {
-      event.returnValue = refocusMain();
-    } catch (error) {
-      console.warn(`[window] force-refocus-sync 失败: ${messageOf(error)}`);
-    }
+    event.returnValue = refocused(mainWindow);
   });
   channels.on('force-refocus-deep', onWindow(refocusDeeply));
   channels.handle('debug-window-state', () => describeWindow(mainWindow));
@@ -77,6 +67,17 @@ export function register(deps: HandlerDeps): void {
     openImageViewer(String(picture ?? ''));
     return true;
   });
+}
+
+function refocused(window: BrowserWindow): boolean {
+  if (!isLive(window)) return false;
+  try {
+    refocus(window);
+    return true;
+  } catch (error) {
+    console.warn(`[window] force-refocus-sync 失败: ${messageOf(error)}`);
+    return false;
+  }
 }
 
 function cloudUrl(): string {
