@@ -1,0 +1,107 @@
+import type { EventEmitter } from 'node:events';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { app } from 'electron';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { localDate, setupLogger } from '../../app/modules/main/logger';
+
+const load = createRequire(import.meta.url);
+const module = join(import.meta.dirname, '..', '..', 'dist', 'app', 'start-up', 'quit.js');
+const shell = app as unknown as EventEmitter;
+let folder: string;
+let quit: typeof import('../../app/start-up/quit');
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'quit-'));
+  vi.stubEnv('APPDATA', folder);
+  vi.stubEnv('PATH', `${folder}:/usr/bin:/bin`);
+  vi.spyOn(app, 'quit').mockImplementation(() => {});
+  for (const output of ['log', 'warn', 'error'] as const) vi.spyOn(console, output).mockReturnValue();
+  setupLogger({ LOG_DIR: folder });
+  // What the quit paths remember lasts until the process ends: each test takes a process of its own for granted.
+  delete load.cache[module];
+  quit = load(module);
+  quit.attachQuitPaths();
+});
+
+afterEach(() => {
+  for (const name of ['window-all-closed', 'before-quit', 'will-quit']) shell.removeAllListeners(name);
+  for (const signal of ['SIGTERM', 'SIGINT']) process.removeAllListeners(signal);
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+function powershell(script: string): void {
+  writeFileSync(join(folder, 'powershell'), `#!/bin/sh\necho "$*" > ${folder}/asked\n${script}\n`);
+  chmodSync(join(folder, 'powershell'), 0o755);
+}
+
+/** Whether the request lets the program end at once. */
+function requestQuit(): boolean {
+  const preventDefault = vi.fn();
+  shell.emit('before-quit', { preventDefault });
+  return preventDefault.mock.calls.length === 0;
+}
+
+const log = () => readFileSync(join(folder, `desktop_${localDate('')}.log`), 'utf8');
+const asked = () => readFileSync(join(folder, 'asked'), 'utf8');
+
+it('waits for the engines once and then lets the program end', async () => {
+  powershell('exit 3');
+  mkdirSync(join(folder, 'VQR', 'ComfyUI'), { recursive: true });
+  writeFileSync(join(folder, 'VQR', 'ComfyUI', 'comfyui.pid'), '4711');
+  expect(requestQuit()).toBe(false);
+  await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
+  expect(log()).toContain('before-quit: 子进程已终止 (code=3)');
+  // The recorded id may belong to another program by now: only the engine itself is ended by it.
+  expect(asked()).toMatch(/ProcessId=4711' .*CommandLine -like '\*ComfyUI\*main\.py\*'.*Start-Sleep/);
+  expect(asked()).not.toMatch(/-Id 4711/);
+  expect(requestQuit()).toBe(true);
+  expect(app.quit).toHaveBeenCalledOnce();
+});
+
+it.each(['0', '-3', 'x', '7.5'])('leaves an id file with %s out', async content => {
+  powershell('');
+  mkdirSync(join(folder, 'VQR', 'ComfyUI'), { recursive: true });
+  writeFileSync(join(folder, 'VQR', 'ComfyUI', 'comfyui.pid'), content);
+  requestQuit();
+  await vi.waitFor(() => expect(app.quit).toHaveBeenCalled());
+  expect(asked()).not.toContain('ProcessId=');
+});
+
+it('quits when the kill hangs', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  powershell('exec sleep 60');
+  requestQuit();
+  vi.advanceTimersByTime(7999);
+  expect(app.quit).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect(app.quit).toHaveBeenCalledOnce();
+  expect(log()).toContain('before-quit: 清理超时强制退出');
+});
+
+it('quits when the kill cannot start', async () => {
+  vi.stubEnv('PATH', '/nowhere');
+  requestQuit();
+  await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
+  expect(log()).toContain('before-quit: spawn失败: spawn powershell ENOENT');
+});
+
+it('does not wait after a signal', async () => {
+  powershell('sleep 0.1');
+  process.emit('SIGTERM');
+  expect(app.quit).toHaveBeenCalledOnce();
+  expect(requestQuit()).toBe(true);
+  await vi.waitFor(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
+  expect(asked()).not.toContain('Start-Sleep');
+});
+
+it('kills nothing while an update installs', () => {
+  powershell('');
+  quit.endWithoutDelay();
+  expect(requestQuit()).toBe(true);
+  expect(log()).toContain('跳过子进程清理');
+});
