@@ -1,8 +1,11 @@
 // Every channel between the pages and the main process, with its signature: the one contract that both sides are
 // checked against. Arguments come from a page: the types say what is meant, handlers still test what they get.
 import type { IpcMainEvent, IpcMainInvokeEvent, IpcRendererEvent, WebContents } from 'electron';
+import type { ProgressInfo, UpdateInfo } from 'electron-updater';
 import type { StorageReport } from './modules/main/local-cleaner';
+import type { PreloadedData } from './modules/main/preloaded-data';
 import type { ExecuteReply, ProgressEvent, ToolInstruction } from './modules/main/tool-types';
+import type { SplashStatus } from './splash/status';
 
 export type OkReply = { ok: true } | { ok: false; error: string };
 export type Failure = { success: false; error: string };
@@ -26,7 +29,7 @@ export interface RequestChannels {
   'export-debug-pack': () => { success: true; path: string } | Failure;
   'get-tools-dir': () => { path: string; exists: boolean };
   'get-server-status': () => { reachable: true; cloud_url: string; mode: 'local'; version: string };
-  'get-preloaded-data': () => unknown;
+  'get-preloaded-data': () => PreloadedData | null;
   // Floating task windows
   'create-floating-window': (request: {
     taskId: string;
@@ -39,9 +42,9 @@ export interface RequestChannels {
   'close-floating-window': (request: { taskId: string }) => SuccessReply;
   'focus-floating-window': (request: { taskId: string }) => SuccessReply;
   // Updates
-  'vqr-check-update': () => unknown;
-  'vqr-download-update': () => unknown;
-  'vqr-quit-install': () => unknown;
+  'vqr-check-update': () => ({ dev: true } | { checking: true } | { error: string }) & { version: string };
+  'vqr-download-update': () => { dev: true } | { downloading: true } | { error: string };
+  'vqr-quit-install': () => { dev: true } | { ok: true } | { error: string };
   // Key-value store and disk clean-up
   'store-get': (key: string) => unknown;
   'store-set': (key: string, value: unknown) => boolean;
@@ -296,9 +299,9 @@ export interface RequestChannels {
   'overlay-get-bounds': () => unknown;
   'overlay-get-screen-info': () => unknown;
   // Update channels without a bridge member
-  'check-for-update': () => unknown;
-  'start-update-download': () => unknown;
-  'quit-and-install': () => unknown;
+  'check-for-update': () => SuccessReply & { info?: UpdateInfo };
+  'start-update-download': () => SuccessReply;
+  'quit-and-install': () => SuccessReply;
 }
 
 /** The page sends and goes on. */
@@ -334,7 +337,7 @@ export interface SyncChannels {
   // Main window and shell
   'force-refocus-sync': () => boolean;
   // Start-up
-  'get-preloaded-data-sync': () => unknown;
+  'get-preloaded-data-sync': () => PreloadedData | null;
 }
 
 /** The main process sends to a page. */
@@ -361,13 +364,15 @@ export interface PushChannels {
   'assistant-ball-open-settings': () => void;
   'overlay-bounds-changed': (payload?: unknown) => void;
   // Updates
-  'update-available': (payload?: unknown) => void;
+  'update-available': (update: { version: string; currentVersion: string; autoDownload: true }) => void;
   'update-not-available': () => void;
-  'update-progress': (payload?: unknown) => void;
+  'update-progress': (
+    download: Pick<ProgressInfo, 'percent' | 'transferred' | 'total' | 'bytesPerSecond'>,
+  ) => void;
   'update-downloaded': () => void;
-  'update-error': (payload?: unknown) => void;
+  'update-error': (failure: { message: string }) => void;
   // Splash
-  'splash-status': (status?: unknown) => void;
+  'splash-status': (status: SplashStatus) => void;
 }
 
 type RequestHandlers = {
