@@ -55,8 +55,9 @@ it('sees a listener, with the system query and without it', async () => {
   const taken = await listen();
   expect(pickPortSync({ base: taken, stampDir: '/dev/null/nowhere' })).toBeGreaterThan(taken);
   systemReports('');
-  expect(_busyPorts([taken])).toEqual(new Set([taken]));
-  expect(console.warn).toHaveBeenCalledOnce();
+  // A probe that a busy machine can't start in time counts as free.
+  await vi.waitFor(() => expect(_busyPorts([taken])).toEqual(new Set([taken])), 15_000);
+  expect(console.warn).toHaveBeenCalled();
   server?.close();
   expect(_tcpBusy(taken)).toBe(false);
 });

@@ -31,5 +31,5 @@ async function download(client: AppUpdater): Promise<undefined> {
 export function register({ channels }: HandlerDeps): void {
   channels.handle('check-for-update', () => answer(check));
   channels.handle('start-update-download', () => answer(download));
-  channels.handle('quit-and-install', () => answer(async client => client.quitAndInstall() as undefined));
+  channels.handle('quit-and-install', () => answer(async client => void client.quitAndInstall()));
 }
