@@ -18,3 +18,6 @@ export const MODEL_HUB_MIRROR = 'https://hf-mirror.com';
 
 /** A page that always answers, offered as an example of a real address. */
 export const SAMPLE_ADDRESS = 'https://example.com';
+
+/** Mirror of the public Python package index. */
+export const PYTHON_PACKAGE_INDEX = 'https://pypi.tuna.tsinghua.edu.cn/simple';

@@ -1,0 +1,85 @@
+"""Joins files, pictures and title cards into one film."""
+import os
+import re
+
+from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, make
+
+FRAME_RATE = 30
+CARD_SECONDS = 2.5
+CHINESE_FONTS = [r"C:\Windows\Fonts\msyh.ttc", r"C:\Windows\Fonts\simhei.ttf", r"C:\Windows\Fonts\simsun.ttc"]
+
+
+def file_clip(found):
+    """A whole film or sound as `probe` found it."""
+    return {
+        "input": ["-i", found["path"]],
+        "filters": "null",
+        "seconds": found["duration"],
+        "has_picture": found["kind"] != "audio",
+        "has_audio": found["has_audio"],
+    }
+
+
+def picture_clip(path, seconds):
+    """One picture, shown for some time."""
+    shown = f"tpad=stop_mode=clone:stop_duration={seconds},trim=duration={seconds}"
+    return {"input": ["-i", path], "filters": shown, "seconds": seconds, "has_picture": True, "has_audio": False}
+
+
+def card_clip(text, size):
+    """A line of text on a dark ground, fading in."""
+    width, height = size
+    source = f"color=c=0x101418:s={width}x{height}:r={FRAME_RATE}:d={CARD_SECONDS}"
+    letters = int(min(width / 14, width * 0.85 / max(1, len(text))))
+    font = next((f"fontfile={escaped(path)}" for path in CHINESE_FONTS if os.path.exists(path)), None)
+    options = [
+        font or "font=Noto Sans CJK SC",
+        f"text={escaped(text)}",
+        f"expansion=none:fontcolor=white:fontsize={letters}:x=(w-text_w)/2:y=(h-text_h)/2",
+    ]
+    return {
+        "input": ["-f", "lavfi", "-i", source],
+        "filters": f"drawtext={':'.join(options)},fade=in:d=0.5",
+        "seconds": CARD_SECONDS,
+        "has_picture": True,
+        "has_audio": False,
+    }
+
+
+def escaped(text):
+    """The text as an option inside a filter graph: escaped once for the option, once for the graph."""
+    option = re.sub(r"([\\':])", r"\\\1", text)
+    return re.sub(r"([\\'\[\],;])", r"\\\1", option)
+
+
+def join(op, clips, size, target):
+    """Plays the clips one after the other; those of another shape get black bars. Without a size, sounds only."""
+    if size and not all(clip["has_picture"] for clip in clips):
+        raise MediaError("不能把纯音频和视频拼接在一起")
+    has_audio = any(clip["has_audio"] for clip in clips)
+    inputs, chains, pads = [], [], ""
+    for index, clip in enumerate(clips):
+        inputs += clip["input"]
+        if size:
+            chains.append(f"[{index}:v]{fitted(size)},{clip['filters']}[v{index}]")
+            pads += f"[v{index}]"
+        if has_audio:
+            sound = f"[{index}:a]anull" if clip["has_audio"] else f"anullsrc,atrim=duration={clip['seconds']}"
+            chains.append(f"{sound},aresample=48000,aformat=channel_layouts=stereo[a{index}]")
+            pads += f"[a{index}]"
+
+    outputs = ["[v]"] * bool(size) + ["[a]"] * has_audio
+    graph = f"{';'.join(chains)};{pads}concat=n={len(clips)}:v={int(bool(size))}:a={int(has_audio)}{''.join(outputs)}"
+    arguments = [*inputs, "-filter_complex", graph]
+    for output in outputs:
+        arguments += ["-map", output]
+    arguments += [*VIDEO_CODING, *AUDIO_CODING] if size else AUDIO_CODING
+    return make(op, arguments, target, sum(clip["seconds"] for clip in clips))
+
+
+def fitted(size):
+    width, height = size
+    return (
+        f"scale={width}:{height}:force_original_aspect_ratio=decrease,pad={width}:{height}:(ow-iw)/2:(oh-ih)/2,"
+        f"setsar=1,fps={FRAME_RATE},format=yuv420p"
+    )

@@ -1,0 +1,124 @@
+"""Looks into media files and has ffmpeg make new ones."""
+import json
+import os
+import re
+import time
+from pathlib import Path
+
+from bridge_output import write_progress
+from bridge_process import output_of, started
+
+# Nobody waits longer for an answer.
+LIMIT_SECONDS = 600
+PROGRESS_SECONDS = 0.5
+
+VIDEO_CODING = ["-c:v", "libx264", "-preset", "veryfast", "-crf", "20", "-pix_fmt", "yuv420p"]
+VIDEO_CODING += ["-movflags", "+faststart"]
+AUDIO_CODING = ["-c:a", "aac", "-b:a", "192k"]
+
+
+class MediaError(Exception):
+    """A failure in words for the user and the model."""
+
+
+def existing_file(path, missing="视频路径为空"):
+    if not path:
+        raise MediaError(missing)
+    if not os.path.isfile(path):
+        raise MediaError(f"文件不存在: {path}")
+    return os.path.abspath(path)
+
+
+def probe(path):
+    """What the file holds. Width and height are those that a player shows."""
+    command = ["ffprobe", "-v", "error", "-print_format", "json", "-show_format", "-show_streams", path]
+    try:
+        text, code = output_of(command, 60)
+        report = json.loads(text) if code == 0 else None
+    except FileNotFoundError:
+        raise MediaError("找不到 ffprobe，请在环境面板安装 FFmpeg") from None
+    except ValueError:
+        report = None
+    if report is None:
+        raise MediaError(f"无法读取媒体文件: {path}")
+
+    streams = report.get("streams", [])
+    sound = next((stream for stream in streams if stream["codec_type"] == "audio"), None)
+    picture = next((stream for stream in streams if is_picture(stream)), None)
+    container = report.get("format", {})
+    is_image = picture is not None and re.search(r"image2|_pipe$", container.get("format_name", "")) is not None
+    found = {
+        "path": path,
+        "kind": "image" if is_image else "video" if picture else "audio",
+        "duration": 0.0 if is_image else float(container.get("duration") or 0),
+        "size": int(container.get("size") or 0),
+        "has_audio": sound is not None,
+        "audio_codec": sound["codec_name"] if sound else None,
+    }
+    if picture:
+        width, height = picture["width"], picture["height"]
+        if is_turned(picture):
+            width, height = height, width
+        found.update(width=width, height=height, video_codec=picture["codec_name"])
+    return found
+
+
+def is_picture(stream):
+    """The cover of a song is a video stream, too."""
+    return stream["codec_type"] == "video" and not stream.get("disposition", {}).get("attached_pic")
+
+
+def is_turned(stream):
+    rotations = [data.get("rotation", 0) for data in stream.get("side_data_list", [])]
+    return any(abs(int(rotation)) % 180 == 90 for rotation in rotations)
+
+
+def new_file(folder, name):
+    """Reserves a name of its own: earlier products stay."""
+    folder = Path(folder or ".").absolute()
+    folder.mkdir(parents=True, exist_ok=True)
+    stem, ending = os.path.splitext(os.path.basename(name))
+    for number in range(1, 10_000):
+        path = folder / (f"{stem}{ending}" if number == 1 else f"{stem}_{number}{ending}")
+        try:
+            path.touch(exist_ok=False)
+            return str(path)
+        except FileExistsError:
+            continue
+    raise MediaError(f"无法在此文件夹新建文件: {folder}")
+
+
+def make(op, arguments, target, duration=0):
+    """Runs ffmpeg with the arguments and answers the target file; a failure leaves none."""
+    command = ["ffmpeg", "-y", "-nostdin", "-v", "error", "-progress", "pipe:1", *arguments, target]
+    made = False
+    try:
+        with started(command, LIMIT_SECONDS) as process:
+            messages = report_progress(op, process.stdout, duration)
+            code = process.wait()
+        made = code == 0 and os.path.getsize(target) > 0
+        if not made:
+            raise MediaError(f"FFmpeg 处理失败: {' '.join(messages[-5:]) or '没有产出'}")
+        return target
+    except FileNotFoundError:
+        raise MediaError("找不到 ffmpeg，请在环境面板安装 FFmpeg") from None
+    finally:
+        if not made:
+            Path(target).unlink(missing_ok=True)
+
+
+def report_progress(op, lines, duration):
+    """Tells the page how far ffmpeg is, and answers what else ffmpeg printed."""
+    messages = []
+    told = 0
+    for line in lines:
+        if not re.match(r"\w+=", line):
+            messages.append(line.strip())
+            continue
+        position = re.match(r"out_time_us=(\d+)", line)
+        if not position or not duration or time.monotonic() - told < PROGRESS_SECONDS:
+            continue
+        told = time.monotonic()
+        percent = min(100, round(int(position[1]) / 10_000 / duration))
+        write_progress({"op": op, "percent": percent})
+    return messages

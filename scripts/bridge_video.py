@@ -1,0 +1,230 @@
+"""The operations on video and audio files that ffmpeg does alone."""
+import os
+import time
+
+from bridge_join import card_clip, file_clip, join, picture_clip
+from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, existing_file, make, new_file, probe
+
+OUTRO_TEXT = "感谢观看"
+SHOWN_SECONDS = 3
+
+# Pauses of this many seconds and more are cut out.
+PAUSES = {"light": 1.2, "standard": 0.8, "aggressive": 0.5}
+RATIOS = {"9:16": 9 / 16, "16:9": 16 / 9, "1:1": 1, "4:3": 4 / 3, "3:4": 3 / 4, "21:9": 21 / 9}
+POSITIONS = {
+    "nw": "x=W*0.02:y=W*0.02",
+    "ne": "x=W-w-W*0.02:y=W*0.02",
+    "sw": "x=W*0.02:y=H-h-W*0.02",
+    "se": "x=W-w-W*0.02:y=H-h-W*0.02",
+    "center": "x=(W-w)/2:y=(H-h)/2",
+}
+
+
+def video_op(args):
+    op = args.get("op")
+    try:
+        if op in NOT_PROVIDED:
+            raise MediaError(NOT_PROVIDED[op])
+        if op not in OPERATIONS:
+            raise MediaError(f"未知视频操作: {op}")
+        return {"success": True, **OPERATIONS[op](args)}
+    except (MediaError, OSError) as error:
+        return {"success": False, "error": str(error)}
+
+
+def opened(args):
+    """The input file as `probe` finds it."""
+    return probe(existing_file(args.get("videoPath")))
+
+
+def opened_film(args):
+    found = opened(args)
+    if found["kind"] != "video":
+        raise MediaError(f"文件里没有视频画面: {found['path']}")
+    return found
+
+
+def product(args, source, ending):
+    """A new file in the output folder, named after the source and the operation."""
+    stem = os.path.splitext(os.path.basename(source))[0]
+    return new_file(args.get("outDir"), f"{stem}_{args['op']}{ending}")
+
+
+def within(value, default, least, most):
+    """The number, brought into its range; the default when none is given."""
+    return default if value is None else min(most, max(least, float(value)))
+
+
+def even(size):
+    """The coding takes even sizes only."""
+    return max(2, round(size / 2) * 2)
+
+
+def film_size(found):
+    return even(found["width"]), even(found["height"])
+
+
+def refilter(args, found, picture, sound="anull", seconds=None, coding=()):
+    """Passes what the file has of picture and sound through these filters into a new file."""
+    is_film = found["kind"] == "video"
+    arguments = ["-i", found["path"]]
+    if is_film:
+        arguments += ["-vf", f"{picture},scale=trunc(iw/2)*2:trunc(ih/2)*2", *VIDEO_CODING, *coding]
+    if found["has_audio"]:
+        arguments += ["-af", sound, *AUDIO_CODING]
+    target = product(args, found["path"], ".mp4" if is_film else ".m4a")
+    return {"output_path": make(args["op"], arguments, target, seconds or found["duration"])}
+
+
+def look(args):
+    return probe(existing_file(args.get("path"), "文件路径为空"))
+
+
+def trim(args):
+    spans = args.get("cuts") or spoken_spans(args.get("segments") or [], args.get("strength"))
+    spans = sorted((float(start), float(end)) for start, end in spans if end > start)
+    if not spans:
+        raise MediaError("没有要保留的片段：请传 cuts，或 transcribe 返回的 segments")
+
+    # A kept moment moves forward by everything that was cut out before it.
+    kept = "+".join(f"gte(t,{start:.3f})*lt(t,{end:.3f})" for start, end in spans)
+    gaps = [start - before for (start, _), before in zip(spans, [0, *(end for _, end in spans)])]
+    moved = "+".join(f"gte(T,{start:.3f})*{gap:.3f}" for (start, _), gap in zip(spans, gaps))
+    picture = f"select='{kept}',setpts='PTS-({moved})/TB'"
+    sound = f"aselect='{kept}',asetpts='PTS-({moved})/TB'"
+    return refilter(args, opened(args), picture, sound, sum(end - start for start, end in spans))
+
+
+def spoken_spans(segments, strength):
+    """The spans of speech, joined where the pause between them is too short to be cut."""
+    pause = PAUSES.get(strength, PAUSES["standard"])
+    spans = []
+    for segment in segments:
+        if spans and segment["start"] - spans[-1][1] < pause:
+            spans[-1][1] = segment["end"]
+        else:
+            spans.append([segment["start"], segment["end"]])
+    return spans
+
+
+def concat(args):
+    files = [probe(existing_file(path)) for path in args.get("clips") or []]
+    if not files:
+        raise MediaError("clips 为空：请传要拼接的文件路径列表")
+    size = film_size(files[0]) if "width" in files[0] else None
+    target = product(args, files[0]["path"], ".mp4" if size else ".m4a")
+    return {"output_path": join("concat", [file_clip(found) for found in files], size, target)}
+
+
+def effect(args):
+    """Puts a title card before the film, a closing card behind it, or both."""
+    found = opened_film(args)
+    preset = args.get("preset")
+    if preset not in ("intro_card", "outro_card", "both"):
+        return {"output_path": found["path"]}
+    size = film_size(found)
+    clips = [file_clip(found)]
+    if preset != "outro_card" and args.get("title"):
+        clips.insert(0, card_clip(args["title"], size))
+    if preset != "intro_card":
+        clips.append(card_clip(OUTRO_TEXT, size))
+    return {"output_path": join("effect", clips, size, product(args, found["path"], ".mp4"))}
+
+
+def mux_audio(args):
+    """The new sound joins the film's own; the film keeps its length."""
+    found = opened_film(args)
+    audio = existing_file(args.get("audioPath"), "音频路径为空")
+    mixed = "[0:a][1:a]amix=inputs=2:duration=longest:normalize=0,alimiter" if found["has_audio"] else "[1:a]anull"
+    coding = ["-c:v", "copy"] if found["video_codec"] == "h264" else VIDEO_CODING
+    arguments = ["-i", found["path"], "-i", audio, "-filter_complex", f"{mixed},apad[a]", "-map", "0:v:0", "-map", "[a]"]
+    arguments += [*coding, *AUDIO_CODING, "-t", str(found["duration"])]
+    return {"output_path": make("mux_audio", arguments, product(args, found["path"], ".mp4"), found["duration"])}
+
+
+def img_to_video(args):
+    clips, first = [], None
+    for image in args.get("images") or []:
+        item = image if isinstance(image, dict) else {"path": image}
+        path = existing_file(item.get("path"), "图片路径为空")
+        first = first or probe(path)
+        seconds = item.get("duration") or args.get("duration") or SHOWN_SECONDS
+        clips.append(picture_clip(path, within(seconds, SHOWN_SECONDS, 0.1, 3600)))
+    if not clips:
+        raise MediaError("images 为空：请传图片路径列表")
+    size = (1920, 1080) if first["width"] >= first["height"] else (1080, 1920)
+    name = args.get("outputName") or f"img_to_video_{time.strftime('%Y%m%d_%H%M%S')}"
+    target = new_file(args.get("outDir"), name if name.lower().endswith(".mp4") else f"{name}.mp4")
+    return {"output_path": join("img_to_video", clips, size, target)}
+
+
+def compress(args):
+    strength = within(args.get("crf"), 28, 0, 51)
+    return refilter(args, opened_film(args), "null", coding=["-preset", "medium", "-crf", str(strength)])
+
+
+def resize_ratio(args):
+    ratio = RATIOS.get(args.get("ratio"))
+    if not ratio:
+        raise MediaError(f"不支持的比例: {args.get('ratio')}（可用 {'、'.join(RATIOS)}）")
+    found = opened_film(args)
+    short = min(found["width"], found["height"])
+    width, height = even(short * max(ratio, 1)), even(short / min(ratio, 1))
+    if args.get("mode") == "cover":
+        fit = f"scale={width}:{height}:force_original_aspect_ratio=increase,crop={width}:{height}"
+    else:
+        fit = f"scale={width}:{height}:force_original_aspect_ratio=decrease,pad={width}:{height}:(ow-iw)/2:(oh-ih)/2"
+    return refilter(args, found, f"{fit},setsar=1")
+
+
+def speed(args):
+    factor = within(args.get("factor"), 1, 0.25, 4)
+    found = opened(args)
+    # The sound filter goes down to half speed only, so it runs twice.
+    tempo = f"atempo={factor ** 0.5},atempo={factor ** 0.5}"
+    return refilter(args, found, f"setpts=PTS/{factor}", tempo, found["duration"] / factor)
+
+
+def watermark(args):
+    found = opened_film(args)
+    logo = existing_file(args.get("watermarkImage"), "水印图片路径为空")
+    width = even(found["width"] * within(args.get("scale"), 0.15, 0.02, 0.5))
+    opacity = within(args.get("opacity"), 1, 0, 1)
+    position = POSITIONS.get(args.get("position"), POSITIONS["se"])
+    graph = (
+        f"[1:v]scale={width}:-1,format=rgba,colorchannelmixer=aa={opacity}[logo];"
+        f"[0:v][logo]overlay={position},scale=trunc(iw/2)*2:trunc(ih/2)*2[v]"
+    )
+    arguments = ["-i", found["path"], "-i", logo, "-filter_complex", graph, "-map", "[v]", "-map", "0:a?"]
+    arguments += [*VIDEO_CODING, *AUDIO_CODING]
+    return {"output_path": make("watermark", arguments, product(args, found["path"], ".mp4"), found["duration"])}
+
+
+def screenshot(args):
+    found = opened_film(args)
+    moment = within(args.get("time"), found["duration"] / 2, 0, found["duration"])
+    arguments = ["-ss", str(moment), "-i", found["path"], "-frames:v", "1", "-update", "1", "-q:v", "2"]
+    if args.get("width"):
+        arguments += ["-vf", f"scale={even(args['width'])}:-2"]
+    path = make("screenshot", arguments, product(args, found["path"], ".jpg"))
+    return {"path": path, "output_path": path}
+
+
+OPERATIONS = {
+    "probe": look,
+    "trim": trim,
+    "concat": concat,
+    "effect": effect,
+    "mux_audio": mux_audio,
+    "img_to_video": img_to_video,
+    "compress": compress,
+    "resize_ratio": resize_ratio,
+    "speed": speed,
+    "watermark": watermark,
+    "screenshot": screenshot,
+}
+
+NOT_PROVIDED = {
+    "transcribe": "本版本尚未提供听写（transcribe）",
+    "tts": "本版本尚未提供配音（tts）",
+}

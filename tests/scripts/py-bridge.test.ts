@@ -1,0 +1,166 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { send, shutdown, start } from '../../app/modules/main/tools/py_bridge';
+
+const folder = mkdtempSync(join(tmpdir(), 'media-'));
+const outDir = join(folder, '成片');
+const file = (name: string) => join(folder, name);
+const film = file('影 片.mp4');
+
+function ffmpeg(...args: string[]): void {
+  execFileSync('ffmpeg', ['-v', 'error', '-y', ...args]);
+}
+const op = (name: string, args: object) =>
+  send('video_op', { op: name, outDir, ...args }, 60_000) as Promise<Record<string, unknown>>;
+
+beforeAll(async () => {
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=160x91:d=3:r=10', '-f', 'lavfi', '-i', 'sine=d=3', film);
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=60x90', '-frames:v', '1', file('logo.png'));
+  ffmpeg('-f', 'lavfi', '-i', 'sine=d=4', file('voice.mp3'));
+  // An engine with the interface of the real one, which can't be installed everywhere.
+  const engine = join(folder, 'python', 'rapidocr_onnxruntime');
+  mkdirSync(engine, { recursive: true });
+  const words = '[[[[10, 5], [50, 7], [50, 25], [10, 23]], "你好", 0.5], [[[0, 0]] * 4, "b", "1"]]';
+  writeFileSync(
+    join(engine, '__init__.py'),
+    `RapidOCR = lambda: lambda data: (${words} if data else None, [0])`,
+  );
+  vi.stubEnv('PYTHONPATH', join(folder, 'python'));
+  await start();
+});
+afterAll(async () => {
+  await shutdown();
+  vi.unstubAllEnvs();
+});
+
+describe('video operations', () => {
+  it.concurrent.each([
+    [
+      'trim',
+      {
+        cuts: [
+          [2, 3],
+          [0.5, 1],
+        ],
+      },
+      { duration: 1.5, width: 160, height: 90, has_audio: true },
+    ],
+    [
+      'trim',
+      {
+        segments: [
+          { start: 0, end: 1 },
+          { start: 1.4, end: 2 },
+          { start: 2.9, end: 3 },
+        ],
+      },
+      { duration: 2.1 },
+    ],
+    ['concat', { clips: [film, film] }, { duration: 6, has_audio: true }],
+    ['concat', { clips: [file('voice.mp3'), file('voice.mp3')] }, { kind: 'audio', duration: 8 }],
+    ['effect', { preset: 'both', title: `It's 100%: [开始], \\ ; "b"` }, { duration: 8, width: 160 }],
+    ['mux_audio', { audioPath: file('voice.mp3') }, { duration: 3, has_audio: true }],
+    [
+      'img_to_video',
+      { images: [file('logo.png'), { path: file('logo.png'), duration: 1 }] },
+      { duration: 4, width: 1080 },
+    ],
+    ['compress', { crf: 99 }, { duration: 3 }],
+    ['resize_ratio', { ratio: '9:16' }, { width: 92, height: 162 }],
+    ['resize_ratio', { ratio: '1:1', mode: 'cover' }, { width: 92, height: 92 }],
+    ['speed', { factor: 2 }, { duration: 1.5 }],
+    ['watermark', { watermarkImage: file('logo.png'), opacity: 0.5 }, { duration: 3, width: 160 }],
+    ['screenshot', { width: 80 }, { kind: 'image', width: 80 }],
+  ])('%s %j', async (name, args, expected) => {
+    const result = await op(name, { videoPath: film, ...args });
+    expect(result).toMatchObject({ success: true, output_path: expect.stringContaining(outDir) });
+    const found = await op('probe', { path: result['output_path'] });
+    const { duration = found['duration'], ...others } = expected as Record<string, unknown>;
+    expect(found).toMatchObject(others);
+    expect(Math.abs(Number(found['duration']) - Number(duration))).toBeLessThan(0.25);
+  });
+
+  it('keeps earlier products and stays in its folder', async () => {
+    const request = { images: [file('logo.png')], duration: 0.2, outputName: '../我的.mp4' };
+    const [first, second] = await Promise.all([op('img_to_video', request), op('img_to_video', request)]);
+    expect([first?.['output_path'], second?.['output_path']].sort()).toEqual(
+      ['我的.mp4', '我的_2.mp4'].map(name => join(outDir, name)),
+    );
+  });
+
+  it.each([
+    ['screenshot', {}, '视频路径为空'],
+    ['compress', { videoPath: '/no/such.mp4' }, '文件不存在: /no/such.mp4'],
+    ['compress', { videoPath: file('voice.mp3') }, '文件里没有视频画面'],
+    ['screenshot', { videoPath: film, time: 99 }, 'FFmpeg 处理失败'],
+    ['probe', { path: import.meta.filename }, '无法读取媒体文件'],
+    ['dance', {}, '未知视频操作: dance'],
+  ])('%s %j fails in words and leaves no file', async (name, args, error) => {
+    const before = readdirSync(outDir);
+    expect(await op(name, args)).toEqual({ success: false, error: expect.stringContaining(error) });
+    expect(readdirSync(outDir)).toEqual(before);
+  });
+});
+
+it('reads pictures', async () => {
+  const word = { text: '你好', x: 10, y: 5, w: 40, h: 20, confidence: 0.5 };
+  const other = { text: 'b', x: 0, y: 0, w: 0, h: 0, confidence: 1 };
+  expect(await send('rapid_ocr', { imagePath: file('logo.png') })).toEqual({
+    text: '你好\nb',
+    words: [word, other],
+    confidence: 0.75,
+  });
+});
+
+it('looks for programs, but runs only those that it knows', async () => {
+  const found = await send('check_system_tool', { tool: 'ffmpeg' });
+  expect(found).toMatchObject({ found: true, version: expect.stringContaining('ffmpeg version') });
+  expect(await send('check_system_tool', { tool: 'sh' })).toMatchObject({ found: true, version: '' });
+  expect(await send('check_system_tool', { tool: '../sh' })).toMatchObject({ found: false });
+  expect(await send('check_system_tool', { tool: 'no-such-tool' })).toEqual({
+    found: false,
+    error: '未安装',
+  });
+});
+
+it('says what it can not do', async () => {
+  await expect(send('tray_scan', {})).rejects.toThrow('尚未提供');
+  await expect(send('format_disk', {})).rejects.toThrow('未知命令: format_disk');
+});
+
+it('answers 10,000 requests during a long operation, and its memory stays flat', async () => {
+  const pid = Number(execFileSync('pgrep', ['-P', String(process.pid), '-f', 'py-bridge.py']));
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  const memory = () => {
+    collectGarbage();
+    const python = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1];
+    return { python: Number(python) * 1024, own: process.memoryUsage().heapUsed };
+  };
+  const ask = async (count: number) => {
+    for (let done = 0; done < count; done += 100) {
+      const answers = await Promise.all(
+        Array.from({ length: 100 }, () => send('ping', { load: '字'.repeat(500) })),
+      );
+      expect(answers).toEqual(Array(100).fill('pong'));
+    }
+  };
+  let isFilmReady = false;
+  const long = op('img_to_video', { images: [file('logo.png')], duration: 20 }).then(result => {
+    isFilmReady = true;
+    return result;
+  });
+  await ask(1000);
+  expect(isFilmReady).toBe(false);
+  const before = memory();
+  await ask(9000);
+  const after = memory();
+  expect(after.python - before.python).toBeLessThan(4e6);
+  expect(after.own - before.own).toBeLessThan(2e6);
+  expect(await long).toMatchObject({ success: true });
+});
