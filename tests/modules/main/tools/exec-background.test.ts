@@ -1,0 +1,62 @@
+import { readFileSync } from 'node:fs';
+import { describe, expect, it, vi } from 'vitest';
+import type { ProgressEvent } from '../../../../app/modules/main/tool-types';
+import {
+  type BackgroundOptions,
+  killLocal,
+  startBackground,
+} from '../../../../app/modules/main/tools/exec-background';
+
+const NOT_FOUND = { ok: false, error: expect.stringMatching(/^本机没有这个正在跑的后台任务/) };
+
+function start(command: string, options: Partial<BackgroundOptions> = {}) {
+  const events: ProgressEvent[] = [];
+  const started = startBackground({ command, progress: event => void events.push(event), ...options });
+  const output = () =>
+    events.filter(event => event['event'] === 'output').map(event => String(event['chunk']));
+  const end = () => vi.waitFor(() => expect(events.at(-1)?.['event']).toBe('end'), 10_000);
+  return { ...started, events, output, end };
+}
+
+describe('a background job', () => {
+  it('answers at once and reports its start, its output and its end', async () => {
+    const job = start(
+      `head -c 20000 /dev/zero | tr '\\0' x; printf '\\344\\270'; sleep 0.2; printf '\\255'; exit 2`,
+    );
+    expect(job).toMatchObject({ success: true, status: 'running', cwd: process.cwd() });
+    expect(job.job_id).toMatch(/^job_\d{13}_[0-9a-z]{6}$/);
+    expect(job.events).toEqual([
+      expect.objectContaining({ phase: 'job', job_id: job.job_id, event: 'start', cwd: job.cwd }),
+    ]);
+    await job.end();
+    expect(job.output().join('')).toBe(`${'x'.repeat(20_000)}中`);
+    expect(Math.max(...job.output().map(chunk => chunk.length))).toBeLessThanOrEqual(8000);
+    expect(job.events.at(-1)).toMatchObject({ status: 'failed', exit_code: 2 });
+    expect(killLocal(job.job_id)).toEqual(NOT_FOUND);
+  });
+
+  it('passes a short line on while the command goes on, and is killed with all that it started', async () => {
+    const job = start('sleep 300 & echo $!; wait');
+    await vi.waitFor(() => expect(job.output()).toHaveLength(1), 10_000);
+    expect(killLocal(job.job_id)).toEqual({ ok: true });
+    await job.end();
+    expect(job.events.at(-1)).toMatchObject({ status: 'killed' });
+    const sleeper = `/proc/${job.output()[0].trim()}/stat`;
+    await vi.waitFor(() => expect(() => readFileSync(sleeper)).toThrow());
+  });
+
+  it('can be stopped when only a program that outlived the shell holds its output', async () => {
+    const job = start('sleep 20 & echo started');
+    await vi.waitFor(() => expect(job.output()).toEqual(['started\n']), 10_000);
+    killLocal(job.job_id);
+    await job.end();
+    expect(job.events.at(-1)).toMatchObject({ status: 'killed' });
+  });
+
+  it('reports a command that could not be started', async () => {
+    const job = start('true', { cwd: '/missing' });
+    await job.end();
+    expect(job.output()).toEqual([expect.stringMatching(/^\[启动失败\] .*ENOENT\n$/)]);
+    expect(job.events.at(-1)).toMatchObject({ status: 'failed', exit_code: null });
+  });
+});
