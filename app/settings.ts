@@ -6,12 +6,11 @@ export const DEVELOPMENT_CLOUD_URL = 'http://localhost:3456';
 /** What pages are told when the configuration names no cloud address. */
 export const DEFAULT_CLOUD_URL = process.env['VQR_DEFAULT_CLOUD_URL'] || 'https://cloud.velquor.example';
 
+/** The public package CDN from which the templates of render folders take their animation library. */
+export const PACKAGE_CDN = 'https://cdn.jsdelivr.net';
+
 /** Script libraries that the cloud page may load. */
-export const SCRIPT_CDNS = [
-  'https://cdn.jsdelivr.net',
-  'https://esm.sh',
-  'https://cdnjs.cloudflare.com',
-] as const;
+export const SCRIPT_CDNS = [PACKAGE_CDN, 'https://esm.sh', 'https://cdnjs.cloudflare.com'] as const;
 
 /** Mirror of the public model hub, named to the model when a download fails. */
 export const MODEL_HUB_MIRROR = 'https://hf-mirror.com';

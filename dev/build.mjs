@@ -8,6 +8,9 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 const dist = join(root, 'dist');
 const SOURCES = ['app', 'ai', 'scripts', 'standin'];
 
+/** Files of npm packages that the program hands out as they are. */
+const LIBRARY_FILES = { 'app/skills/media-helper/gsap.min.js': 'gsap/dist/gsap.min.js' };
+
 function compile(project) {
   const tsc = join(root, 'node_modules', 'typescript', 'bin', 'tsc');
   const { status } = spawnSync(process.execPath, [tsc, '-p', project], { cwd: root, stdio: 'inherit' });
@@ -54,8 +57,11 @@ export async function build() {
     mkdirSync(dirname(target), { recursive: true });
     cpSync(join(root, file), target);
   }
+  for (const [file, source] of Object.entries(LIBRARY_FILES)) {
+    cpSync(join(root, 'node_modules', source), join(dist, file));
+  }
   removeStale(
-    files,
+    [...files, ...Object.keys(LIBRARY_FILES)],
     globSync(
       SOURCES.map(folder => `${folder}/**/*`),
       { cwd: dist, dot: true },

@@ -117,11 +117,16 @@ function spillName(tag: string): string {
 /** Lines of a Python traceback that frame the error without naming it. */
 const TRACEBACK_FRAME = /^(File ".*", line \d|\^+$|During handling of the above exception|Traceback)/;
 
-export const _lastMeaningfulLine = (text: string): string =>
-  text
-    .split(/\r?\n/)
-    .map(line => line.trim())
-    .findLast(line => line && !TRACEBACK_FRAME.test(line)) ?? '';
+/** Looks from the end: a long output has millions of lines. */
+export function _lastMeaningfulLine(text: string): string {
+  for (let end = text.length; end > 0; ) {
+    const start = text.lastIndexOf('\n', end - 1) + 1;
+    const line = text.slice(start, end).trim();
+    if (line && !TRACEBACK_FRAME.test(line)) return line;
+    end = start - 1;
+  }
+  return '';
+}
 
 const NETWORK_FAILURE =
   /ConnectTimeout|ReadTimeout|SSLError|ProxyError|MaxRetryError|ConnectionError|getaddrinfo failed|Connection refused|Name or service not known|RemoteDisconnected|TimeoutError|httpcore|urllib3|requests\.exceptions/i;

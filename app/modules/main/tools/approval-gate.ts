@@ -142,7 +142,7 @@ export async function askUser(
   return outcome;
 }
 
-const cardText = ({ what, target, consequence, alternative }: ApprovalCard) =>
+export const cardText = ({ what, target, consequence, alternative }: ApprovalCard) =>
   `🛡️ 这个操作需要你确认\n\n【我要做的】${what}\n【具体对象】${target}\n【什么后果】${consequence}\n【替代方案】${alternative}`;
 
 /** How a refusal's hint opens. */

@@ -1,0 +1,44 @@
+// Keeps a long command alive in the eyes of the tool hub: while it runs, heartbeats tell how far it has come.
+import type { ChildProcess } from 'node:child_process';
+import { statSync } from 'node:fs';
+import { hasExited } from '../kill-tree';
+import { _extractProgNote } from './progress-note';
+import { _hfRenderOutput } from './render-command';
+import type { ShellRun } from './shell-run';
+
+const HEARTBEAT_MS = 10_000;
+
+/** Kept of each output stream, up to the piece that crosses it. */
+export const _MAXBUF = 8 * 1024 * 1024;
+
+/** The growing size of a render's video; empty while it doesn't grow. */
+function createSizeNote(output: string) {
+  let last = -1;
+  return () => {
+    const status = output ? statSync(output, { throwIfNoEntry: false }) : undefined;
+    if (!status?.isFile() || status.size <= last) return '';
+    last = status.size;
+    return ` · 输出 ${(last / 1_048_576).toFixed(1)}MB`;
+  };
+}
+
+/** Watches a child that is being started: to be handed to `runChild`. */
+export function watchRun({ command, cwd, ctx }: ShellRun) {
+  const sizeNote = createSizeNote(_hfRenderOutput(command, cwd));
+  let progress = '';
+
+  const beat = () => {
+    const note = progress + sizeNote() || `长任务执行中（${command.slice(0, 40)}…）`;
+    ctx.progress?.({ tool: 'exec', phase: 'heartbeat', note, progressNote: note });
+  };
+  return {
+    onStart(child: ChildProcess) {
+      ctx.registerChild?.(child);
+      const timer = setInterval(() => (hasExited(child) ? clearInterval(timer) : beat()), HEARTBEAT_MS);
+      child.once('close', () => clearInterval(timer));
+    },
+    onData(piece: Buffer) {
+      progress = _extractProgNote(piece, progress);
+    },
+  };
+}

@@ -1,0 +1,24 @@
+// Catches the command that ends well and has written nothing: a text that collides with the shell's own signs leaves an
+// empty file behind.
+import { statSync } from 'node:fs';
+import { resolve } from 'node:path';
+
+/** Longer endings first: the longest name counts. */
+const ENDING = String.raw`\.(?:html|htm|txt|md|json|js|css|py|xml|srt|ass)`;
+const TARGET = new RegExp(
+  String.raw`(?:Out-File|Set-Content|Add-Content)\s+(?:-\w+\s+)*["']?([^"'\s,;|]*${ENDING})|(?:^|[>|\s])>\s*["']?([^"'\s;|]*${ENDING})`,
+  'i',
+);
+
+/** The text file that the command claims to write, when it is missing or empty; else an empty text. */
+export function _fakeSuccessWriteTarget(command: string, cwd: string): string {
+  const [, written, redirected] = TARGET.exec(command) ?? [];
+  const target = written ?? redirected;
+  if (!target) return '';
+  try {
+    const status = statSync(resolve(cwd, target));
+    return status.isFile() && status.size > 0 ? '' : target;
+  } catch {
+    return target;
+  }
+}

@@ -1,0 +1,55 @@
+// How long the main process stands still while a shell command floods it with output, and what it keeps of that.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { fileURLToPath } from 'node:url';
+
+const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
+const require = createRequire(import.meta.url);
+
+const BYTES = 200_000_000;
+/** The same amount as plain text, as Chinese text in either encoding, and with an end that must be diagnosed. */
+const COMMANDS = {
+  'lines of one letter': `yes | head -c ${BYTES}`,
+  'Chinese in UTF-8': `yes 一二三四五六七八九十 | head -c ${BYTES}`,
+  'Chinese in code page 936': `yes "$(printf '\\326\\320\\316\\304')" | head -c ${BYTES}`,
+  'and a failure': `yes error | head -c ${BYTES}; exit 3`,
+};
+
+/** Other programs hold up this one too, but not in the same place each time. */
+const RUNS = 3;
+
+async function flood(pwsh, command) {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  const start = performance.now();
+  delay.enable();
+  const { stdout } = await pwsh.run({ command });
+  delay.disable();
+  return { pause: delay.max / 1e6, time: performance.now() - start, length: stdout.length };
+}
+
+export async function measure() {
+  process.env.PATH = `${dist}standin/bin${delimiter}${process.env.PATH}`;
+  // Long outputs are saved there.
+  process.env.TMPDIR = mkdtempSync(join(tmpdir(), 'bench-exec-'));
+  require(`${dist}standin/register.js`);
+  const { default: pwsh } = require(`${dist}app/modules/main/tools/exec.js`);
+  await pwsh.run({ command: 'true' });
+
+  const rows = [];
+  for (const [name, command] of Object.entries(COMMANDS)) {
+    const runs = [];
+    for (let run = 0; run < RUNS; run++) runs.push(await flood(pwsh, command));
+    const least = figure => Math.min(...runs.map(run => run[figure]));
+    rows.push(
+      { name: `200 MB, ${name}: longest pause`, value: least('pause'), unit: 'ms', limit: 50 },
+      { name: `200 MB, ${name}: whole run`, value: least('time'), unit: 'ms' },
+      { name: `200 MB, ${name}: characters answered`, value: least('length'), unit: '', limit: 17_000 },
+    );
+  }
+  rmSync(process.env.TMPDIR, { recursive: true });
+  delete process.env.TMPDIR;
+  return rows;
+}
