@@ -3,8 +3,11 @@ import { createReadStream, existsSync, statSync } from 'node:fs';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, sep } from 'node:path';
+import { answerGroupCall } from './groups';
 
-const PUBLIC_DIR = join(__dirname, 'public');
+const SITE = join(__dirname, 'site');
+/** The group chat's page ships with the program; here it is reachable like any other page. */
+const PROGRAM_PAGES = join(__dirname, '..', '..', 'app', 'renderer');
 const JSON_TYPE = 'application/json; charset=utf-8';
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -29,14 +32,14 @@ export interface Cloud {
   url: string;
   /** The token that the service accepts. */
   token: string;
-  /** Every call of `/api/`, oldest first. */
+  /** What came in for the login and for the desktop, oldest first. */
   received: ReceivedRequest[];
   /** Path to HTTP status: such calls are recorded and then refused with that status. */
   refusals: Map<string, number>;
   close(): Promise<void>;
 }
 
-type Answer = [status: number, body: unknown];
+export type Answer = [status: number, body: unknown];
 
 /** Calls that need no login. */
 const OPEN_CALLS: Record<string, () => Answer> = {
@@ -56,6 +59,8 @@ function answerCall(request: ReceivedRequest): Answer {
   if (request.headers.authorization !== `Bearer ${TOKEN}`) return [401, { error: '登录已失效' }];
   const call = CALLS[name];
   if (call) return call(request);
+  const group = answerGroupCall(request);
+  if (group) return group;
   if (request.method === 'POST' && request.path.startsWith('/api/desktop/')) {
     return [200, { ok: true, received: request.body }];
   }
@@ -75,8 +80,9 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
 
 /** The file behind an address: pages go without their extension, and page scripts are built as `<name>.page.js`. */
 function findFile(path: string): string | undefined {
-  const file = join(PUBLIC_DIR, path);
-  if (!file.startsWith(PUBLIC_DIR + sep)) return undefined;
+  const folder = path.startsWith('/group-chat/') ? PROGRAM_PAGES : SITE;
+  const file = join(folder, path);
+  if (!file.startsWith(folder + sep)) return undefined;
   return [file, `${file}.html`, file.replace(/\.js$/, '.page.js')].find(
     candidate => existsSync(candidate) && statSync(candidate).isFile(),
   );
@@ -84,6 +90,11 @@ function findFile(path: string): string | undefined {
 
 function sendFile(path: string, response: ServerResponse): void {
   const file = findFile(path);
+  // The local page shells load a whole front end: what this small one doesn't have is empty.
+  if (!file && /^\/public\/.*\.(css|js)$/.test(path)) {
+    response.writeHead(200, { 'Content-Type': TYPES[extname(path)] }).end();
+    return;
+  }
   if (!file) {
     response.writeHead(404, { 'Content-Type': 'text/plain; charset=utf-8' }).end('没有这个页面');
     return;
@@ -98,6 +109,7 @@ function sendFile(path: string, response: ServerResponse): void {
 /** Pages of the installed program come from files: to the browser they are strangers here. */
 function allowOtherOrigins(response: ServerResponse): void {
   response.setHeader('Access-Control-Allow-Origin', '*');
+  response.setHeader('Access-Control-Allow-Methods', 'GET, POST, DELETE');
   response.setHeader('Access-Control-Allow-Headers', 'authorization, content-type, x-desktop-client');
 }
 
@@ -123,7 +135,7 @@ export async function startCloud({ port = 0 } = {}): Promise<Cloud> {
       headers: request.headers,
       body: await readBody(request),
     };
-    received.push(call);
+    if (!path.startsWith('/api/groups')) received.push(call);
     const refusal = refusals.get(path);
     const [status, body] = refusal ? [refusal, { error: `状态 ${refusal}` }] : answerCall(call);
     response.writeHead(status, { 'Content-Type': JSON_TYPE }).end(JSON.stringify(body));

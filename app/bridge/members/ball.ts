@@ -2,7 +2,7 @@
 import type { ChannelClient, OkReply } from '../../channels';
 import type { ToolInstruction } from '../../modules/main/tool-types';
 import { heartbeatWithResponse, jobReport, passResultOn, reportBallResult } from '../cloud';
-import type { MemberTable } from '../relay';
+import type { Members, MemberTable } from '../relay';
 import { desktopMembers } from './desktop';
 
 /** A tool call as the cloud service's execute event carries it. */
@@ -80,6 +80,8 @@ export const ballMembers = {
   hideBall: desktopMembers.hideAssistantBall,
   showBall: desktopMembers.showAssistantBall,
 } satisfies MemberTable;
+
+export type VqrBall = Members<typeof ballMembers>;
 
 export const ballDesktopMembers = {
   answerApproval: desktopMembers.answerApproval,

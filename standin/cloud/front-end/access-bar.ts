@@ -1,0 +1,76 @@
+// What the agent may do and where: the permission mode and the workspace folder of the coming runs.
+import { desktop } from './desktop';
+import { create, icon, openAbove } from './dom';
+import type { Access } from './runs';
+
+const MODES = {
+  'read-only': '仅可查看',
+  'workspace-write': '工作区内修改',
+  'danger-full-access': '完全访问',
+};
+
+const savedFolder = () => localStorage.getItem('workspace_dir') ?? '';
+
+/** Without an answer from the desktop the user types the path. */
+async function defaultFolder(): Promise<string> {
+  const { path } = (await desktop.getDefaultWorkspace()) as { path: string };
+  return path;
+}
+
+export function createAccessBar(access: Access): HTMLElement {
+  const mode = create(
+    'select',
+    { title: '权限' },
+    ...Object.entries(MODES).map(([value, text]) => create('option', { value }, text)),
+  );
+  mode.value = access.permission_level;
+  mode.addEventListener('change', () => {
+    access.permission_level = mode.value;
+  });
+
+  const name = create('span');
+  const path = create('input', { placeholder: '文件夹的完整路径' });
+  const hint = create('p', { className: 'faint' }, '智能体只在这个文件夹里直接改文件，别处先问你。');
+
+  function useFolder(folder: string): void {
+    access.workspace_dir = folder;
+    localStorage.setItem('workspace_dir', folder);
+    path.value = folder;
+    name.textContent = folder.split(/[\\/]/).filter(Boolean).at(-1) ?? '选择工作区';
+    button.title = folder || '还没有选择工作区';
+  }
+
+  async function browse(): Promise<void> {
+    try {
+      const { path: chosen } = (await desktop.selectWorkspace()) as { path?: string };
+      if (chosen) useFolder(chosen);
+    } catch {
+      hint.textContent = '打不开文件夹对话框，请直接输入路径。';
+    }
+  }
+
+  path.addEventListener('change', () => useFolder(path.value.trim()));
+  const panel = create(
+    'div',
+    { className: 'popover folder-panel', popover: 'auto' },
+    create('h4', {}, '工作区文件夹'),
+    create('div', { className: 'row' }, path, create('button', { type: 'button', onclick: browse }, '浏览…')),
+    hint,
+  );
+  const button = create(
+    'button',
+    { type: 'button', className: 'chip', onclick: event => openAbove(event, panel) },
+    icon('folder'),
+    name,
+  );
+  useFolder(savedFolder());
+  if (!access.workspace_dir) defaultFolder().then(useFolder, () => {});
+
+  return create(
+    'div',
+    { className: 'access-bar' },
+    create('label', { className: 'chip' }, icon('shield'), mode),
+    button,
+    panel,
+  );
+}

@@ -1,0 +1,70 @@
+// The chat page: conversations, their messages and the composer. Also runs in the windows of floating tasks.
+import type { VqrBall } from '../../../app/bridge/members/ball';
+import type { ToolSchema } from '../../../app/modules/main/tool-types';
+import { createAccessBar } from './access-bar';
+import { createComposer } from './composer';
+import {
+  addConversation,
+  conversationTitle,
+  createSidebar,
+  currentConversation,
+  messagePane,
+} from './conversations';
+import { desktop, signIn } from './desktop';
+import { create } from './dom';
+import { type Access, run, watchProgress } from './runs';
+import { createTitleBar, floatingTask, floatingTaskName } from './title-bar';
+import { EXAMPLE_EVENT, type Example } from './welcome';
+
+const access: Access = { permission_level: 'workspace-write', workspace_dir: '', allowed_categories: [] };
+
+async function createFoot(userName: string): Promise<HTMLElement> {
+  const { version } = (await desktop.getServerStatus()) as { version: string };
+  return create(
+    'footer',
+    {},
+    create('strong', {}, userName),
+    create('span', { className: 'faint' }, `桌面程序 ${version}`),
+  );
+}
+
+function createStepComposer(tools: ToolSchema[], token: string): HTMLElement {
+  const composer = createComposer(tools, createAccessBar(access), (type, params) => {
+    const { id: convKey, messages } = currentConversation();
+    run(type, params, { messages, convKey, access, token });
+  });
+  messagePane.addEventListener(EXAMPLE_EVENT, event => {
+    const { tool, params } = (event as CustomEvent<Example>).detail;
+    composer.fill(tool, params);
+  });
+  return composer.element;
+}
+
+async function start(): Promise<void> {
+  const { token, user } = await signIn();
+  const tools = (await desktop.getToolSchemas()) as ToolSchema[];
+  watchProgress(access, () => currentConversation().messages);
+  if (floatingTask === undefined) addConversation('teacher', '桌面助手');
+  else addConversation('task', floatingTaskName, floatingTask);
+
+  const main = create('main', {}, messagePane, createStepComposer(tools, token));
+  const app = create('div', { className: 'app' }, createTitleBar(conversationTitle));
+  app.classList.toggle('floating', floatingTask !== undefined);
+  if (floatingTask === undefined) app.append(createSidebar(await createFoot(user.name)));
+  app.append(main);
+  document.body.prepend(app);
+}
+
+/** The window that the workspace panel opens to stop a background job. */
+async function stopJob(id: string): Promise<void> {
+  const { vqrBall } = window as unknown as { vqrBall: VqrBall };
+  await vqrBall.jobKillLocal(id);
+  window.close();
+}
+
+const jobToStop = new URLSearchParams(location.search).get('stopJob');
+document.addEventListener('DOMContentLoaded', () => {
+  if (jobToStop) stopJob(jobToStop);
+  else if (desktop) start();
+  else document.body.prepend(create('p', { className: 'notice' }, '请在桌面程序里打开这个页面。'));
+});

@@ -1,0 +1,30 @@
+// The two sides that the page stands between: the desktop program, if there is one, and the cloud service.
+import type { VqrDesktop } from '../../../app/bridge/members/desktop';
+
+/** Missing in an ordinary browser, where the page only says so. */
+export const { vqrDesktop: desktop } = window as unknown as { vqrDesktop: VqrDesktop };
+
+/** Local page shells come from files, so the service is where this script came from. */
+export const cloudUrl = new URL((document.currentScript as HTMLScriptElement).src).origin;
+
+export interface User {
+  name: string;
+}
+
+const accepted = async (token: string) => {
+  const response = await fetch(`${cloudUrl}/api/auth/me`, { headers: { Authorization: `Bearer ${token}` } });
+  return response.ok;
+};
+
+/** Signs in by itself: this service knows a single user. */
+export async function signIn(): Promise<{ token: string; user: User }> {
+  const saved = localStorage.getItem('auth_token');
+  if (saved && (await accepted(saved))) {
+    return { token: saved, user: JSON.parse(localStorage.getItem('user') || '{}') as User };
+  }
+  const response = await fetch(`${cloudUrl}/api/auth/login`, { method: 'POST' });
+  const login = (await response.json()) as { token: string; user: User };
+  localStorage.setItem('auth_token', login.token);
+  localStorage.setItem('user', JSON.stringify(login.user));
+  return login;
+}

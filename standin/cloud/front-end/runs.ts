@@ -1,0 +1,77 @@
+// Runs tool steps on the desktop as the agent's loop does: progress, heartbeats, approvals, and the report at the end.
+import type { ProgressEvent, StepResult, ToolInstruction } from '../../../app/modules/main/tool-types';
+import { type ApprovalRequest, approvalCard, isApprovalRequest, type Outcome } from './approval-card';
+import { cloudUrl, desktop } from './desktop';
+import { createRunCard, type RunCard } from './run-card';
+
+export interface Access {
+  permission_level: string;
+  workspace_dir: string;
+  allowed_categories: string[];
+}
+
+const HEARTBEAT_MS = 15_000;
+
+const running = new Map<string, RunCard>();
+
+async function answerApproval(request: ApprovalRequest, outcome: Outcome, access: Access): Promise<void> {
+  const { category } = request.approval;
+  if (outcome === 'allow-category') access.allowed_categories.push(category);
+  running.get(String(request['execute_id']))?.goOn();
+  await desktop.answerApproval(request.pendingId, outcome);
+}
+
+/** Runs of floating windows report here too: their questions are shown where the user is. */
+export function watchProgress(access: Access, currentMessages: () => HTMLElement): void {
+  desktop.onToolProgress((event: ProgressEvent) => {
+    const card = running.get(String(event['execute_id']));
+    if (!isApprovalRequest(event)) {
+      card?.showProgress(event);
+      return;
+    }
+    const question = approvalCard(event, outcome => answerApproval(event, outcome, access));
+    if (card) card.ask(question);
+    else currentMessages().append(question);
+    question.scrollIntoView({ block: 'nearest' });
+  });
+}
+
+async function execute(instruction: ToolInstruction, token: string): Promise<StepResult> {
+  const id = instruction.execute_id ?? '';
+  const heartbeat = setInterval(() => desktop.heartbeat(cloudUrl, token, id), HEARTBEAT_MS);
+  try {
+    const reply = await desktop.executeTool(instruction);
+    return reply.results[0]!;
+  } catch (error) {
+    return { step_id: '', type: '', success: false, error: (error as Error).message };
+  } finally {
+    clearInterval(heartbeat);
+  }
+}
+
+export async function run(
+  type: string,
+  params: Record<string, unknown>,
+  {
+    messages,
+    convKey,
+    access,
+    token,
+  }: { messages: HTMLElement; convKey: string; access: Access; token: string },
+): Promise<void> {
+  const execute_id = `run_${Date.now().toString(36)}_${running.size}`;
+  const card = createRunCard(type, params, () => desktop.cancelExecuteTool(execute_id));
+  running.set(execute_id, card);
+  messages.append(card.element);
+  card.element.scrollIntoView({ block: 'end' });
+
+  const step = { id: `${execute_id}_1`, type, params, description: type };
+  const raw = await execute({ ...access, execute_id, convKey, instructions: { steps: [step] } }, token);
+  running.delete(execute_id);
+  card.finish(raw);
+
+  const report = { execute_id, tool_results: [{ tool_call_id: step.id, tool_name: type, raw }] };
+  const answer = await desktop.reportResult(cloudUrl, token, report);
+  card.showReport(answer.received ?? answer);
+  card.element.scrollIntoView({ block: 'end' });
+}

@@ -1,0 +1,75 @@
+// The group chat's data and messages, under the page globals that the group chat's page calls.
+import { cloudUrl, signIn } from '../../../front-end/desktop';
+import { create } from '../../../front-end/dom';
+
+interface Message {
+  id: number;
+  author: string;
+  text: string;
+}
+
+const byId = (id: string) => document.getElementById(id)!;
+const group = `/groups/${new URLSearchParams(location.search).get('id') ?? 'desktop'}`;
+const login = signIn();
+let lastId = 0;
+
+async function api(path: string, init: RequestInit = {}): Promise<unknown> {
+  const { token } = await login;
+  const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' };
+  const response = await fetch(`${cloudUrl}/api${path}`, { ...init, headers });
+  const answer = await response.json();
+  if (!response.ok) throw new Error(answer.error);
+  return answer;
+}
+
+async function loadGroup(): Promise<void> {
+  try {
+    const data = (await api(group)) as { name: string; teacherMembers: { name: string }[] };
+    Object.assign(window, { groupData: data });
+    byId('groupName').textContent = data.name;
+    byId('groupMeta').textContent = `${data.teacherMembers.length} 位成员`;
+    byId('disbandBtn').style.display = '';
+  } catch {
+    byId('groupName').textContent = '群聊';
+    byId('notFound').style.display = '';
+  }
+}
+
+function bubble({ author, text }: Message): HTMLElement {
+  const message = create('article', {}, create('small', {}, author), create('p', {}, text));
+  message.classList.toggle('own', author === '我');
+  return message;
+}
+
+/** Answers whether there was anything new. */
+async function loadMessages(): Promise<boolean> {
+  const messages = (await api(`${group}/messages`)) as Message[];
+  const news = messages.filter(({ id }) => id > lastId);
+  lastId = Math.max(lastId, messages.at(-1)?.id ?? 0);
+  byId('emptyState').style.display = messages.length ? 'none' : '';
+  byId('msgList').append(...news.map(bubble));
+  if (news.length) byId('msgList').lastElementChild?.scrollIntoView();
+  return news.length > 0;
+}
+
+async function sendMessage(): Promise<void> {
+  const input = byId('input') as HTMLTextAreaElement;
+  const text = input.value.trim();
+  if (!text) return;
+  input.value = '';
+  input.dispatchEvent(new Event('input'));
+  await api(`${group}/messages`, { method: 'POST', body: JSON.stringify({ text }) });
+  await loadMessages();
+}
+
+const escapeHtml = (text: string) => create('i', { textContent: text }).innerHTML;
+
+Object.assign(window, {
+  api,
+  loadGroup,
+  loadMessages,
+  sendMessage,
+  escapeHtml,
+  user: undefined,
+  groupData: undefined,
+});
