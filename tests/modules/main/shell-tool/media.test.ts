@@ -20,7 +20,7 @@ const folder = mkdtempSync(join(tmpdir(), 'media-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const ffmpeg = (line: string, name: string) => {
-  execFileSync('ffmpeg', ['-y', '-v', 'error', ...line.split(' '), join(folder, name)]);
+  execFileSync('ffmpeg', ['-y', '-v', 'error', ...line.split(' '), '-threads', '1', join(folder, name)]);
   return join(folder, name);
 };
 
@@ -115,7 +115,7 @@ describe('a rendered video', () => {
     ['no sound', '-f lavfi -i testsrc=s=64x64:d=1', { warn: /成片没有音轨/ }],
     ['silence', '-f lavfi -i testsrc=s=64x64:d=1 -f lavfi -i anullsrc -t 1', { warn: /max_volume=-91dB/ }],
   ])('with %s', async (_case, source, expected) => {
-    const found = await _hfPostRenderVerify(ffmpeg(source, 'out.mp4'));
+    const found = await _hfPostRenderVerify(ffmpeg(`${source} -c:v mpeg4`, 'out.mp4'));
     expect(Object.keys(found)).toEqual(Object.keys(expected));
     expect(Object.values(found).join()).toMatch(Object.values(expected)[0] ?? /^$/);
   });
