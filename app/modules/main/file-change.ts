@@ -1,6 +1,6 @@
 // What the tools that change files have in common: where they act, and whether the user lets them.
-import { existsSync, statSync } from 'node:fs';
 import { messageOf } from './error-text';
+import { isFolder } from './file-kind';
 import type { ToolContext } from './tool-types';
 import { askUser, isAllowed, type Question, refusalReason } from './tools/approval-gate';
 import {
@@ -119,8 +119,6 @@ export async function refusalToChange(
       : '**请停下来告诉用户**这件事没做成，等用户重新指示。';
   return refuse(verdict, `🔴 **${refusalReason(outcome)}**（${reason}）。${advice}`);
 }
-
-export const isFolder = (path: string) => existsSync(path) && statSync(path).isDirectory();
 
 /** Where `write` or `edit` may put its file, or the refusal that ends the call. */
 export async function placeToChange(

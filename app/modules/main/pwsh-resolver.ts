@@ -1,7 +1,7 @@
 // Decides which PowerShell runs the agent's commands and how a command reaches it. There is no fall-back to cmd.
-import { statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { programDir } from '../../program';
+import { isFile } from './file-kind';
 
 export interface PwshResolution {
   /** Empty when there is no PowerShell. */
@@ -39,8 +39,6 @@ export function candidatePwshPaths(env = process.env, appRoot?: string): string[
   ];
 }
 
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
-
 function findOnPath(name: string): string | undefined {
   const folders = (process.env['PATH'] ?? process.env['Path'] ?? '').split(delimiter).filter(Boolean);
   return folders
@@ -50,12 +48,8 @@ function findOnPath(name: string): string | undefined {
 
 /** The file that a candidate stands for, if there is one. */
 function usableFile(candidate: string): string | undefined {
-  try {
-    if (!/[\\/]/.test(candidate)) return candidate ? findOnPath(candidate) : undefined;
-    return isFile(candidate) ? candidate : undefined;
-  } catch {
-    return undefined;
-  }
+  if (!/[\\/]/.test(candidate)) return candidate ? findOnPath(candidate) : undefined;
+  return isFile(candidate) ? candidate : undefined;
 }
 
 const isPwsh7 = (path: string) => /pwsh(\.exe)?$/i.test(path);

@@ -2,7 +2,7 @@
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { _logBlockedAction } from './blocked-action-log';
-import { isFolder } from './file-change';
+import { isFolder } from './file-kind';
 import type { ToolContext } from './tool-types';
 import { type FileCall, pathOf, placeForReading, placeForWriting } from './tools/resolve-write-path';
 

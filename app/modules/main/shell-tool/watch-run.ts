@@ -1,6 +1,6 @@
 // Keeps a long command alive in the eyes of the tool hub: while it runs, heartbeats tell how far it has come.
 import type { ChildProcess } from 'node:child_process';
-import { statSync } from 'node:fs';
+import { fileSize } from '../file-kind';
 import { hasExited } from '../kill-tree';
 import { _extractProgNote } from './progress-note';
 import { _hfRenderOutput } from './render-command';
@@ -15,9 +15,9 @@ export const _MAXBUF = 8 * 1024 * 1024;
 function createSizeNote(output: string) {
   let last = -1;
   return () => {
-    const status = output ? statSync(output, { throwIfNoEntry: false }) : undefined;
-    if (!status?.isFile() || status.size <= last) return '';
-    last = status.size;
+    const size = fileSize(output) ?? -1;
+    if (size <= last) return '';
+    last = size;
     return ` · 输出 ${(last / 1_048_576).toFixed(1)}MB`;
   };
 }

@@ -1,7 +1,7 @@
 // Catches the command that ends well and has written nothing: a text that collides with the shell's own signs leaves an
 // empty file behind.
-import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { fileSize } from '../file-kind';
 
 /** Longer endings first: the longest name counts. */
 const ENDING = String.raw`\.(?:html|htm|txt|md|json|js|css|py|xml|srt|ass)`;
@@ -13,12 +13,6 @@ const TARGET = new RegExp(
 /** The text file that the command claims to write, when it is missing or empty; else an empty text. */
 export function _fakeSuccessWriteTarget(command: string, cwd: string): string {
   const [, written, redirected] = TARGET.exec(command) ?? [];
-  const target = written ?? redirected;
-  if (!target) return '';
-  try {
-    const status = statSync(resolve(cwd, target));
-    return status.isFile() && status.size > 0 ? '' : target;
-  } catch {
-    return target;
-  }
+  const target = written ?? redirected ?? '';
+  return target && !fileSize(resolve(cwd, target)) ? target : '';
 }

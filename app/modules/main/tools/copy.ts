@@ -1,7 +1,8 @@
 // The tool that copies one file.
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { failedTo, isFolder, placeInWorkspace, refusalToChange } from '../file-change';
+import { failedTo, placeInWorkspace, refusalToChange } from '../file-change';
+import { isFolder } from '../file-kind';
 import { copyOverFile } from '../replace-file';
 import { defineTool } from './tool-sdk';
 

@@ -1,7 +1,7 @@
 // The tool that runs one shell command on the user's machine. It decides whether, where and for how long the command may
 // run; the folder shell-tool holds the rules and the ways to run it.
-import { statSync } from 'node:fs';
 import { messageOf } from '../error-text';
+import { isFolder } from '../file-kind';
 import { getSandboxScopeDir, getVideoOutDir } from '../rpa-paths';
 import {
   _checkEscalationArgs,
@@ -93,8 +93,6 @@ function sandboxPlace(sandbox?: boolean | null): Place {
   const sandboxDir = sandbox ? getSandboxScopeDir() || getVideoOutDir() : '';
   return { cwd: sandboxDir || process.cwd(), sandboxDir };
 }
-
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 async function execute(params: ShellParameters, shellRun: ShellRun): Promise<CommandResult> {
   const docker = params.docker?.trim();

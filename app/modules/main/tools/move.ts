@@ -1,7 +1,8 @@
 // The tool that moves or renames a file or a folder.
 import { mkdir, realpath, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { failedTo, isFolder, judge, placeInWorkspace, refusalToChange, refuse } from '../file-change';
+import { failedTo, judge, placeInWorkspace, refusalToChange, refuse } from '../file-change';
+import { isFolder } from '../file-kind';
 import { denyHint } from './sandbox-policy';
 import { defineTool } from './tool-sdk';
 

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import type { ProgressEvent } from '../../../../app/modules/main/tool-types';
 import {
@@ -6,6 +5,7 @@ import {
   killLocal,
   startBackground,
 } from '../../../../app/modules/main/tools/exec-background';
+import { isRunning } from '../../../is-running';
 
 const NOT_FOUND = { ok: false, error: expect.stringMatching(/^本机没有这个正在跑的后台任务/) };
 
@@ -41,8 +41,7 @@ describe('a background job', () => {
     expect(killLocal(job.job_id)).toEqual({ ok: true });
     await job.end();
     expect(job.events.at(-1)).toMatchObject({ status: 'killed' });
-    const sleeper = `/proc/${job.output()[0].trim()}/stat`;
-    await vi.waitFor(() => expect(() => readFileSync(sleeper)).toThrow());
+    await vi.waitFor(() => expect(isRunning(Number(job.output()[0]))).toBe(false));
   });
 
   it('can be stopped when only a program that outlived the shell holds its output', async () => {

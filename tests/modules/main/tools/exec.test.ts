@@ -6,6 +6,7 @@ import { afterAll, describe, expect, it, vi } from 'vitest';
 import type { ProgressEvent, ToolContext, ToolResult } from '../../../../app/modules/main/tool-types';
 import { answer, cancelAll } from '../../../../app/modules/main/tools/approval-gate';
 import exec from '../../../../app/modules/main/tools/exec';
+import { isRunning } from '../../../is-running';
 
 const home = mkdtempSync(join(tmpdir(), 'exec-'));
 vi.stubEnv('HOME', home);
@@ -30,14 +31,6 @@ async function run(params: Partial<Params>, ctx: Partial<ToolContext> = {}, ...a
   });
   return { ...(result as ToolResult & Record<'stdout' | 'stderr', string>), events, children };
 }
-
-const isRunning = (pid: number) => {
-  try {
-    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
-  } catch {
-    return false;
-  }
-};
 
 describe('a foreground command', () => {
   it('gets its text unchanged, knows its own run and answers both outputs', async () => {
