@@ -1,6 +1,5 @@
 // Judges a command line before the shell tool runs it: run it, refuse it, or ask the user first. The line is judged as a
 // whole, whatever its statements are; what is refused in every mode can't be opened by an approval.
-
 import { _logBlockedAction } from '../blocked-action-log';
 import { type ApprovalCard, cardText } from '../tools/approval-gate';
 import { MODES, type Mode } from '../tools/sandbox-policy';

@@ -14,6 +14,8 @@ export interface DangerRule extends Explanation {
   test: RegExp;
 }
 
+/** Where a command begins: at the start of the line and after whatever ends or opens a statement. */
+const BEGINNING = String.raw`(?:^|[;&|({\n])[^\S\n]*["']?`;
 /** A whole drive, in quotes or not, also by the variable that names the system's drive. */
 const DRIVE = String.raw`(?:[a-z]:|%(?:system|home)drive%|\$\{?env:(?:system|home)drive\}?)[\\/]*`;
 /** The arguments that follow hold a switch such as -r, -rf or -Recurse. */
@@ -29,7 +31,7 @@ const program = (name: string, rest: string) =>
 function deleting(commands: string, target: string, condition = ''): RegExp {
   const name = String.raw`(?:${commands})(?:\.exe)?["']?\s+${condition}`;
   const within = String.raw`\b${name}(?:[-/][\w:-]+\s+)*`;
-  const atStart = String.raw`(?:^|[;&|({\n])\s*["']?${name}(?:[^\s;&|]+\s+){0,40}?`;
+  const atStart = String.raw`${BEGINNING}${name}(?:[^\s;&|]+\s+){0,40}?`;
   return new RegExp(String.raw`(?:${within}|${atStart})(["']?)${target}\1(?=[\s;&|)}]|$)`, 'i');
 }
 
@@ -154,15 +156,15 @@ export const _SENSITIVE_PATH_RE =
   /[a-z]:\\+(?:windows|program files|programdata|system volume information|progra~\d|system~\d)(?!\w)|\\system32(?!\w)|\/etc\/(?:passwd|shadow|sudoers)\b|\/boot\b/i;
 
 /** Short names of PowerShell commands are everyday words too: they count only where a command begins. */
-const command = (aliases: string) => String.raw`(?:^|[;&|({\n])\s*(?:${aliases})\s`;
+const begins = (aliases: string) => String.raw`${BEGINNING}(?:${aliases})\s`;
 
 export const _WRITE_OP_RE = new RegExp(
-  String.raw`\b(?:copy|move|del|erase|rmdir|rd|ren|rename|mkdir|md|attrib|icacls|takeown|set-content|add-content|out-file|new-item|remove-item|rm|mv|cp|chmod|chown|tee)\b|>|-RedirectStandard(?:Output|Error)|${command('ri|ni|ac|cpi|mi|rni')}`,
+  String.raw`\b(?:copy|move|del|erase|rmdir|rd|ren|rename|mkdir|md|attrib|icacls|takeown|set-content|add-content|out-file|new-item|remove-item|rm|mv|cp|chmod|chown|tee)\b|>|-RedirectStandard(?:Output|Error)|${begins('ri|ni|ac|cpi|mi|rni')}`,
   'i',
 );
 
 export const DELETE_RE = new RegExp(
-  String.raw`\b(?:remove-item|rm|del|erase|rmdir|rd)\b|${command('ri')}`,
+  String.raw`\b(?:remove-item|rm|del|erase|rmdir|rd)\b|${begins('ri')}`,
   'i',
 );
 

@@ -1,8 +1,8 @@
 // Reads from a command's output how far a render or an encode has come.
 
 /**
- * The note that a piece of output gives, else the one before. All marks are ASCII, so the bytes are searched as they are,
- * whatever their encoding and wherever a piece was cut.
+ * The note that a piece of output gives, else the one before. All marks are ASCII, so the bytes are searched as they
+ * are, whatever their encoding and wherever a piece was cut.
  */
 export function _extractProgNote(piece: Buffer, previous: string): string {
   const text = piece.toString('latin1');

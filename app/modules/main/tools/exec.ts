@@ -65,12 +65,12 @@ async function run(params: ShellParameters, ctx: ShellContext = {}): Promise<Com
   const place = workdir ? { cwd: workdir, sandboxDir: '' } : sandboxed;
   const timeoutMs = timeout && timeout > 0 ? Math.min(timeout * 1000, _MAX_TIMEOUT_MS) : _DEFAULT_TIMEOUT_MS;
 
-  const hopeless =
+  const misuse =
     (await _hyperframesPrecheck(command, place.cwd)) ||
     _hfCliLongFlagBlock(command) ||
     _ffmpegDirectBlock(command) ||
     _whisperCliBlock(command);
-  if (hopeless) return notRun(hopeless, place, hopeless);
+  if (misuse) return notRun(misuse, place, misuse);
 
   const call = { params, place, ctx, rerun: pwsh._rawRun };
   if (!ctx._escApproved) {

@@ -41,6 +41,8 @@ describe('refused even with full access', () => {
     ['del /s /q %SystemDrive%\\', DEL],
     ['rmdir /s /q D:\\', RMDIR],
     ['cmd /c rd /s /q d:\\', RMDIR],
+    ['cmd /c "rd /s /q C:\\"', RMDIR],
+    ['powershell -NoProfile -Command "& {Remove-Item -Recurse \'C:\\\'}"', RMDIR],
     ['Remove-Item -Recurse -Force C:\\', RMDIR],
     ['Remove-Item $env:SystemDrive\\ -Recurse', RMDIR],
     ['ri notes.txt, x C:/ -r', RMDIR],
@@ -180,6 +182,8 @@ it('words the card, tells the observer and keeps a record', async () => {
 
 it('judges a very long line quickly', () => {
   for (const piece of [
+    '\n',
+    ' ',
     'rm ',
     'rm -r ',
     '-r ',
@@ -190,7 +194,7 @@ it('judges a very long line quickly', () => {
     'Set-MpPreference ',
   ]) {
     const start = performance.now();
-    judge(piece.repeat(120_000 / piece.length));
+    judge(`x${piece.repeat(120_000 / piece.length)}x`);
     expect(performance.now() - start, piece).toBeLessThan(1000);
   }
 });
