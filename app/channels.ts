@@ -2,12 +2,15 @@
 // checked against. Arguments come from a page: the types say what is meant, handlers still test what they get.
 import type { IpcMainEvent, IpcMainInvokeEvent, IpcRendererEvent, WebContents } from 'electron';
 import type { ProgressInfo, UpdateInfo } from 'electron-updater';
+import type { MemorySnapshot, SelfcheckList } from './modules/main/lib/memory-snapshot';
 import type { StorageReport } from './modules/main/local-cleaner';
 import type { PreloadedData } from './modules/main/preloaded-data';
-import type { ExecuteReply, ProgressEvent, ToolInstruction } from './modules/main/tool-types';
+import type { SkillEntry } from './modules/main/skills-library';
+import type { ExecuteReply, ProgressEvent, ToolInstruction, ToolSchema } from './modules/main/tool-types';
 import type { SplashStatus } from './splash/status';
 
 export type OkReply = { ok: true } | { ok: false; error: string };
+export type DataReply<Data> = { ok: true; data: Data } | { ok: false; error: string };
 export type Failure = { success: false; error: string };
 export type SuccessReply = { success: true } | Failure;
 
@@ -17,10 +20,10 @@ export interface RequestChannels {
   'execute-tool': (instruction: ToolInstruction) => ExecuteReply;
   'cancel-execute-tool': (request: { execute_id?: string }) => { ok: true; killed: number };
   'approval-answer': (answer: { pendingId: string; outcome: string }) => OkReply;
-  'memory-snapshot': (arg?: unknown) => unknown;
-  'memory-selfcheck': () => unknown;
-  'get-tool-schemas': () => unknown;
-  'skills-get-library': () => unknown;
+  'memory-snapshot': (request?: { workspaceDir?: string }) => DataReply<MemorySnapshot>;
+  'memory-selfcheck': () => DataReply<SelfcheckList>;
+  'get-tool-schemas': () => ToolSchema[];
+  'skills-get-library': () => SkillEntry[];
   // Main window and shell
   'window-is-maximized': () => boolean;
   'open-image-viewer': (dataUrl?: unknown) => true;

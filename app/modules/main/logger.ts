@@ -40,12 +40,21 @@ export function setupLogger({
     if (!existsSync(LOG_DIR)) mkdirSync(LOG_DIR, { recursive: true });
   };
 
+  /** The folder is looked for only when writing fails: every tool step waits for its lines. */
+  const append = (file: string, line: string) => {
+    try {
+      appendFileSync(file, line);
+    } catch {
+      ensureLogDir();
+      appendFileSync(file, line);
+    }
+  };
+
   const write: WriteLog = (level, tag, message) => {
     try {
-      ensureLogDir();
       const now = new Date();
       const file = join(LOG_DIR, `desktop_${localDate('', now)}.log`);
-      appendFileSync(file, `[${localStamp(now)}] [${level}] [${tag}] ${message}\n`);
+      append(file, `[${localStamp(now)}] [${level}] [${tag}] ${message}\n`);
     } catch {
       // A lost entry must never disturb the caller.
     }

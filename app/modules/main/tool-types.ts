@@ -131,6 +131,8 @@ export interface ToolSchema {
   concurrencySafe?: boolean;
   whenNotToUse?: string;
   aliases?: string[];
+  /** Belongs to a connected MCP server. */
+  mcp?: boolean;
 }
 
 export interface ToolError {

@@ -1,4 +1,50 @@
-// Request channels: tool runs.
+// Request channels: tool runs, the answers and cancels that go with them, and what the agent is offered.
+import { app } from 'electron';
 import type { HandlerDeps } from '../deps';
+import { messageOf } from '../error-text';
+import { executeInstruction } from '../execute-tool';
+import { cancelExecution, killAllExecutions } from '../executions';
+import type { WriteLog } from '../logger';
+import { memorySelfcheck, memorySnapshot } from '../memory-reads';
+import { offeredTools } from '../offered-tools';
+import { skillsLibrary } from '../skills-library';
+import { answer, isUserAnswer } from '../tools/approval-gate';
 
-export function register(_deps: HandlerDeps): void {}
+export function register({ channels, mainWindow, writeLog }: HandlerDeps): void {
+  channels.handle('approval-answer', (_event, request) => answerApproval(request));
+  channels.handle('execute-tool', (_event, instruction) =>
+    executeInstruction(instruction, { mainWindow, writeLog }),
+  );
+  // Long tool work must not outlive the program.
+  app.on('before-quit', killAllExecutions);
+  channels.handle('cancel-execute-tool', (_event, request) => cancelExecution(request, writeLog));
+  channels.handle('job-kill-local', (_event, request) => killJob(request, writeLog));
+  channels.handle('memory-snapshot', (_event, request) => memorySnapshot(request));
+  channels.handle('memory-selfcheck', memorySelfcheck);
+  channels.handle('get-tool-schemas', offeredTools);
+  channels.handle('skills-get-library', skillsLibrary);
+}
+
+function answerApproval(request?: { pendingId?: string; outcome?: string }) {
+  const id = String(request?.pendingId ?? '').trim();
+  const outcome = String(request?.outcome ?? '').trim();
+  if (!id) return { ok: false, error: 'missing-pendingId' } as const;
+  if (!isUserAnswer(outcome)) return { ok: false, error: 'invalid-outcome' } as const;
+  return answer(id, outcome);
+}
+
+function killJob(request: { job_id?: string } | undefined, writeLog: WriteLog) {
+  const id = request?.job_id;
+  if (!id) return { ok: false, error: '缺少 job_id' } as const;
+  try {
+    const { killLocal } = require('../tools/exec-background') as {
+      killLocal(id: string): { ok: true } | { ok: false; error: string };
+    };
+    const reply = killLocal(id);
+    writeLog('信息', '后台任务', `[job-kill-local] job_id=${id} ok=${reply.ok}`);
+    return reply;
+  } catch (error) {
+    writeLog('错误', '后台任务', `[job-kill-local] 异常: ${messageOf(error, '未知')}`);
+    return { ok: false, error: messageOf(error, '停止失败') } as const;
+  }
+}

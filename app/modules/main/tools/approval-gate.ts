@@ -2,8 +2,14 @@
 import type { ToolContext } from '../tool-types';
 import type { Category } from './sandbox-policy';
 
-/** The first two and `deny` are the user's answers, the others the program's own. */
-export type Outcome = 'allow' | 'allow-category' | 'deny' | 'superseded' | 'timeout' | 'cancel';
+const USER_ANSWERS = ['allow', 'allow-category', 'deny'] as const;
+type UserAnswer = (typeof USER_ANSWERS)[number];
+
+/** The user's answers and the program's own ways of ending the wait. */
+export type Outcome = UserAnswer | 'superseded' | 'timeout' | 'cancel';
+
+export const isUserAnswer = (outcome: unknown): outcome is UserAnswer =>
+  USER_ANSWERS.includes(outcome as UserAnswer);
 
 export interface ApprovalRequest {
   tool: string;

@@ -1,0 +1,192 @@
+// Runs a tool instruction: its steps one after another, each under the pipeline's gate, the user's cancel and a
+// watchdog, with progress for the page and one answer a step.
+import type { BrowserWindow } from 'electron';
+import { push } from '../../channels';
+import { OUTCOME_CODE } from './cmd-result';
+import { messageOf } from './error-text';
+import { activeExecutions, type Execution, newExecution, registerChild } from './executions';
+import { recordToolCall } from './journals';
+import { isLive } from './live-window';
+import type { WriteLog } from './logger';
+import { shorten } from './shorten';
+import type {
+  ExecuteReply,
+  ProgressEvent,
+  StepResult,
+  ToolContext,
+  ToolInstruction,
+  ToolStep,
+} from './tool-types';
+import { answer, isPending } from './tools/approval-gate';
+import { isRecord } from './tools/tool-validate';
+import { executeTool } from './vqr-engine';
+import { gateRefusal } from './write-gate';
+
+/** A step without any sign of life for this long is given up. */
+const TOOL_IDLE_BREAK_MS = 180_000;
+const TOOL_IDLE_TEST_MS = 5000;
+
+const CANCELLED_TEXT = '已取消（你主动停的，不必重做）';
+
+export interface HubServices {
+  mainWindow: BrowserWindow;
+  writeLog: WriteLog;
+}
+
+/** What the steps of one instruction share. */
+interface Run {
+  instruction: ToolInstruction;
+  execution: Execution;
+  ctx: Omit<ToolContext, 'step_id'>;
+  log(line: string): void;
+}
+
+const textOf = (value: unknown) => (value == null ? '' : String(value));
+const listOf = <Item>(value: Item[] | undefined) => (Array.isArray(value) ? value : null);
+
+export async function executeInstruction(
+  instruction: ToolInstruction,
+  services: HubServices,
+): Promise<ExecuteReply> {
+  if (!isRecord(instruction?.instructions)) throw new Error('缺少 instructions');
+  const { execute_id, instructions } = instruction;
+  const execution = newExecution();
+  const run = prepareRun(instruction, execution, services);
+  if (execute_id) activeExecutions.set(execute_id, execution);
+  try {
+    const results: StepResult[] = [];
+    for (const step of listOf(instructions.steps) ?? []) results.push(await runStep(run, step));
+    return { execute_id, results };
+  } finally {
+    // A later execution may have taken the id over.
+    if (execute_id && activeExecutions.get(execute_id) === execution) activeExecutions.delete(execute_id);
+  }
+}
+
+function prepareRun(instruction: ToolInstruction, execution: Execution, services: HubServices): Run {
+  return {
+    instruction,
+    execution,
+    log: line => services.writeLog('信息', '工具调用', line),
+    ctx: {
+      progress: progressEmitter(instruction, execution, services.mainWindow),
+      registerChild: child => registerChild(execution, child),
+      isCancelled: () => execution.cancelled,
+      convKey: instruction.convKey ?? null,
+      permissionLevel: instruction.permission_level || null,
+      workspaceDir: textOf(instruction.workspace_dir),
+      allowedCategories: listOf(instruction.allowed_categories) ?? [],
+      pipelineDone: listOf(instruction.pipeline_done),
+      fastMode: instruction.fast_mode === true,
+      sessionId: textOf(instruction.session_id) || textOf(instruction.task_id),
+      taskId: textOf(instruction.task_id),
+    },
+  };
+}
+
+/** Background jobs go on reporting through it when the execution has ended. */
+function progressEmitter(instruction: ToolInstruction, execution: Execution, window: BrowserWindow) {
+  const stamp = {
+    execute_id: instruction.execute_id ?? null,
+    convKey: instruction.convKey ?? null,
+    silent: Boolean(instruction.silent),
+  };
+  return (event: ProgressEvent): void => {
+    execution.lastActiveAt = Date.now();
+    if (event.phase === 'blocked' && event['pendingId']) {
+      const id = String(event['pendingId']);
+      // The tool of a cancelled step may still come to its question: nobody shall answer it any more.
+      if (execution.cancelled) {
+        answer(id, 'cancel');
+        return;
+      }
+      execution.approvals.add(id);
+    }
+    if (!isLive(window)) return;
+    try {
+      push(window.webContents, 'tool-progress', { ...event, ...stamp });
+    } catch {
+      // An event that can't travel is no reason for the tool to fail.
+    }
+  };
+}
+
+async function runStep({ instruction, execution, ctx, log }: Run, step: ToolStep): Promise<StepResult> {
+  const { id: step_id, type: tool, description } = step;
+  const params = step.params ?? {};
+  const entry = { step_id, type: tool, description };
+  if (execution.cancelled) {
+    return { ...entry, success: false, code: OUTCOME_CODE.CANCELLED, error: CANCELLED_TEXT };
+  }
+  const start = Date.now();
+  const logLine = (kind: string, rest: string) =>
+    log(`[TOOL] ${kind} t=${Date.now()} step=${step_id} tool=${tool} ${rest}`);
+  try {
+    const shortParams = shorten(params);
+    ctx.progress({ tool, phase: 'start', params: shortParams });
+    recordToolCall(callOf(tool, params, instruction));
+    logLine('start', `params=${JSON.stringify(shortParams)}`);
+
+    const refusal = gateRefusal(tool, params, instruction);
+    if (refusal) {
+      log(`[PIPELINE-GATE] 拦截 ${tool}(${refusal.missing.join('/')})`);
+      ctx.progress({ tool, phase: 'done', ok: false, result: shorten(refusal), ms: Date.now() - start });
+      return { ...entry, ...refusal };
+    }
+
+    const run = () => executeTool(tool, params, { ...ctx, step_id });
+    const result = (await watched(run, tool, execution)) as { success?: unknown } | undefined;
+    const ok = result?.success !== false;
+    const ms = Date.now() - start;
+    const shortResult = shorten(result);
+    ctx.progress({ tool, phase: 'done', ok, result: shortResult, ms });
+    logLine('done', `ok=${ok} ms=${ms} result=${JSON.stringify(shortResult)}`);
+    return { ...entry, ...result } as StepResult;
+  } catch (failure) {
+    const code = codeOf(failure, execution);
+    const error = code === OUTCOME_CODE.CANCELLED ? CANCELLED_TEXT : messageOf(failure, '');
+    ctx.progress({ tool, phase: 'error', error, code, ms: Date.now() - start });
+    logLine('err', `code=${code} error=${error}`);
+    return { ...entry, success: false, code, error };
+  }
+}
+
+const callOf = (
+  tool: string,
+  { file, symbol }: Record<string, unknown>,
+  { session_id }: ToolInstruction,
+) => ({
+  tool,
+  sessionId: textOf(session_id),
+  file: textOf(file).slice(0, 200),
+  symbol: textOf(symbol).slice(0, 100),
+  at: Date.now(),
+});
+
+class IdleBreak extends Error {}
+
+/** Waits for the run until it ends, the user cancels or it falls silent; in the last case it may go on unseen. */
+async function watched(run: () => Promise<unknown>, tool: string, execution: Execution): Promise<unknown> {
+  let watchdog: NodeJS.Timeout | undefined;
+  const broken = new Promise<never>((_resolve, reject) => {
+    execution.cancelReject = reject;
+    watchdog = setInterval(() => {
+      // Who waits for the user isn't idle.
+      if ([...execution.approvals].some(isPending)) execution.lastActiveAt = Date.now();
+      if (Date.now() - execution.lastActiveAt <= TOOL_IDLE_BREAK_MS) return;
+      const seconds = TOOL_IDLE_BREAK_MS / 1000;
+      reject(new IdleBreak(`工具活性中断（${tool} 超过 ${seconds} 秒无任何信号，疑似卡死）`));
+    }, TOOL_IDLE_TEST_MS);
+  });
+  try {
+    return await Promise.race([run(), broken]);
+  } finally {
+    clearInterval(watchdog);
+    execution.approvals.clear();
+  }
+}
+
+function codeOf(failure: unknown, execution: Execution): string {
+  if (execution.cancelled) return OUTCOME_CODE.CANCELLED;
+  return failure instanceof IdleBreak ? OUTCOME_CODE.TIMEOUT : OUTCOME_CODE.TOOL_ERROR;
+}

@@ -1,0 +1,50 @@
+// Hands the page the user's rules and self-check list, and keeps proof of the reading for the station checks.
+import { join } from 'node:path';
+import { app } from 'electron';
+import type { DataReply } from '../../channels';
+import { messageOf } from './error-text';
+import { publishSelfcheckItems, recordMemoryRead } from './journals';
+import { buildSnapshot, type MemorySnapshot, readSelfcheck, type SelfcheckList } from './lib/memory-snapshot';
+
+const LABEL_LENGTH = 20;
+
+/** Empty when the shell knows no user-data folder: only the project's memory is read then. */
+function userBrain(): string {
+  try {
+    return join(app.getPath('userData'), 'brain');
+  } catch {
+    return '';
+  }
+}
+
+export function memorySnapshot(request?: { workspaceDir?: string }): DataReply<MemorySnapshot> {
+  const userRoot = userBrain();
+  const workspaceDir = request?.workspaceDir || '';
+  try {
+    const snapshot = buildSnapshot({ userRoot, workspaceDir });
+    const read = snapshot.files.filter(file => file.ok && file.items);
+    recordMemoryRead({
+      at: Date.now(),
+      chars: snapshot.chars,
+      files: read.length,
+      items: read.reduce((sum, file) => sum + (file.items ?? 0), 0),
+      labels: read.map(file => file.label.slice(0, LABEL_LENGTH)),
+      workspaceDir,
+    });
+    // The station check runs inside a tool and can't wait for the page to ask for the list.
+    publishSelfcheckItems(readSelfcheck(userRoot).items);
+    return { ok: true, data: snapshot };
+  } catch (error) {
+    return { ok: false, error: messageOf(error, 'memory-snapshot failed') };
+  }
+}
+
+export function memorySelfcheck(): DataReply<SelfcheckList> {
+  try {
+    const list = readSelfcheck(userBrain());
+    publishSelfcheckItems(list.items);
+    return { ok: true, data: list };
+  } catch (error) {
+    return { ok: false, error: messageOf(error, 'memory-selfcheck failed') };
+  }
+}

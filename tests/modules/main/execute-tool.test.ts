@@ -1,0 +1,303 @@
+import { spawn } from 'node:child_process';
+import { createRequire } from 'node:module';
+import type { BrowserWindow } from 'electron';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { executeInstruction } from '../../../app/modules/main/execute-tool';
+import { activeExecutions, cancelExecution } from '../../../app/modules/main/executions';
+import type { ProgressEvent, ToolContext, ToolInstruction } from '../../../app/modules/main/tool-types';
+import { tools } from '../../../app/modules/main/tools';
+import { answer, askUser, list } from '../../../app/modules/main/tools/approval-gate';
+
+const checkGate = vi.fn();
+const loader = createRequire(import.meta.url)('node:module');
+const load = loader._load;
+vi.spyOn(loader, '_load').mockImplementation((name, ...rest) =>
+  String(name).endsWith('/pipeline-gate') ? { checkGate } : load(name, ...rest),
+);
+
+type Run = (params: Record<string, unknown>, ctx: ToolContext) => unknown;
+const addTool = (name: string, run: Run, aliases: string[] = []) =>
+  tools.set(name, { schema: { name, description: '', parameters: {}, aliases }, run: run as never });
+
+const sent: ProgressEvent[] = [];
+const log: string[] = [];
+const mainWindow = {
+  isDestroyed: () => false,
+  webContents: { send: (_channel: string, event: ProgressEvent) => sent.push(event) },
+} as unknown as BrowserWindow;
+
+const writeLog = (_level: string, _tag: string, line: string) => void log.push(line);
+const start = (instruction: Partial<ToolInstruction>) =>
+  executeInstruction(instruction as ToolInstruction, { mainWindow, writeLog });
+const steps = (...types: string[]) => ({ steps: types.map((type, i) => ({ id: `s${i}`, type })) });
+const never = () => new Promise(() => {});
+
+beforeEach(() => {
+  sent.length = 0;
+  log.length = 0;
+  checkGate.mockReset().mockReturnValue({ blocked: false });
+  vi.useFakeTimers({ now: 1000 });
+  addTool('echo', params => ({ success: true, ...params }));
+});
+afterEach(() => vi.useRealTimers());
+
+describe('an instruction', () => {
+  it('answers every step and reports it, shortened, to the page and the log', async () => {
+    const text = `${'a'.repeat(200)}${'b'.repeat(101)}`;
+    const reply = await start({
+      execute_id: 'e1',
+      convKey: 'c1',
+      instructions: {
+        steps: [
+          {
+            id: 's',
+            type: 'echo',
+            description: 'd',
+            params: { text, type: 'own', list: [1, 2, 3, 4, 5, 6] },
+          },
+        ],
+      },
+    });
+    expect(reply).toEqual({
+      execute_id: 'e1',
+      results: [
+        { step_id: 's', type: 'own', description: 'd', success: true, text, list: [1, 2, 3, 4, 5, 6] },
+      ],
+    });
+    const params = {
+      text: `${'a'.repeat(200)} …(中略)… b${'b'.repeat(99)}`,
+      type: 'own',
+      list: [1, 2, 3, 4, 5, '…共6项'],
+    };
+    const result = { success: true, ...params };
+    const stamp = { execute_id: 'e1', convKey: 'c1', silent: false };
+    expect(sent).toEqual([
+      { tool: 'echo', phase: 'start', params, ...stamp },
+      { tool: 'echo', phase: 'done', ok: true, result, ms: 0, ...stamp },
+    ]);
+    expect(log).toEqual([
+      `[TOOL] start t=1000 step=s tool=echo params=${JSON.stringify(params)}`,
+      `[TOOL] done t=1000 step=s tool=echo ok=true ms=0 result=${JSON.stringify(result)}`,
+    ]);
+    expect(activeExecutions.size).toBe(0);
+  });
+
+  it('goes on after steps that fail', async () => {
+    addTool('refuse', () => ({ success: false, error: 'no' }));
+    addTool('throw', () => Promise.reject(new Error('broken')));
+    const { results } = await start({
+      instructions: steps('constructor', '__proto__', 'throw', 'refuse', 'echo'),
+    });
+    const failed = { success: false, code: 'TOOL_ERROR' };
+    expect(results).toMatchObject([
+      { step_id: 's0', type: 'constructor', ...failed, error: '未知工具: constructor' },
+      { ...failed, error: '未知工具: __proto__' },
+      { ...failed, error: 'broken' },
+      { success: false, error: 'no' },
+      { success: true },
+    ]);
+    expect(sent.filter(event => event.phase === 'done').map(event => event['ok'])).toEqual([false, true]);
+    expect(sent.find(event => event.phase === 'error')).toEqual({
+      tool: 'constructor',
+      phase: 'error',
+      error: '未知工具: constructor',
+      code: 'TOOL_ERROR',
+      ms: 0,
+      execute_id: null,
+      convKey: null,
+      silent: false,
+    });
+    expect(log).toContain('[TOOL] err t=1000 step=s2 tool=throw code=TOOL_ERROR error=broken');
+  });
+
+  it('may hold no steps but must hold instructions', async () => {
+    expect(await start({ execute_id: 'e', instructions: {} })).toEqual({ execute_id: 'e', results: [] });
+    expect(sent).toEqual([]);
+    for (const bad of [undefined, {}, { execute_id: 'e', instructions: null }]) {
+      await expect(start(bad as never)).rejects.toThrow('缺少 instructions');
+    }
+    expect(activeExecutions.size).toBe(0);
+  });
+
+  it('hands its settings to the tool', async () => {
+    let ctx: Partial<ToolContext> = {};
+    addTool('look', (_params, given) => {
+      ctx = given;
+    });
+    await start({
+      instructions: steps('look'),
+      task_id: 't',
+      permission_level: '',
+      fast_mode: 'yes' as never,
+      allowed_categories: 'all' as never,
+    });
+    expect(ctx).toMatchObject({
+      step_id: 's0',
+      convKey: null,
+      permissionLevel: null,
+      workspaceDir: '',
+      allowedCategories: [],
+      pipelineDone: null,
+      fastMode: false,
+      sessionId: 't',
+      taskId: 't',
+    });
+  });
+
+  it('journals its calls, the last 200 of the process', async () => {
+    const params = { file: 'f'.repeat(300), symbol: 's'.repeat(300), content: 'secret' };
+    const calls = Array.from({ length: 201 }, (_, i) => ({
+      id: `${i}`,
+      type: 'echo',
+      params: i ? {} : params,
+    }));
+    await start({ session_id: 'x', task_id: 't', instructions: { steps: calls.slice(0, 1) } });
+    expect(globalThis.__vqrToolCallLog?.at(-1)).toEqual({
+      tool: 'echo',
+      sessionId: 'x',
+      file: 'f'.repeat(200),
+      symbol: 's'.repeat(100),
+      at: 1000,
+    });
+    await start({ instructions: { steps: calls } });
+    expect(globalThis.__vqrToolCallLog).toHaveLength(200);
+    expect(globalThis.__vqrToolCallLog?.some(call => call.file)).toBe(false);
+  });
+});
+
+describe('the pipeline gate', () => {
+  it('refuses a step under the name that the tool has, and lets the next one ask again', async () => {
+    addTool('pwsh', never);
+    checkGate.mockReturnValueOnce({ blocked: true, missing: ['2_skill', '1_lock'], reason: '先做完' });
+    const { results } = await start({
+      workspace_dir: '/ws',
+      task_id: 't',
+      preset: 'minimal',
+      instructions: steps('pwsh', 'echo'),
+    });
+    expect(checkGate).toHaveBeenCalledWith(
+      'pwsh',
+      {},
+      { workspaceDir: '/ws', sessionId: 't', presetId: 'minimal', fastMode: false },
+    );
+    const refusal = {
+      success: false,
+      error: {
+        code: 'PIPELINE_PRECONDITION',
+        message: '被编程流水线拦住：前 4 站没走完',
+        hint: '先做完',
+        retryable: true,
+      },
+      output: '先做完',
+      missing: ['2_skill', '1_lock'],
+    };
+    expect(results).toMatchObject([{ step_id: 's0', type: 'pwsh', ...refusal }, { success: true }]);
+    expect(sent[1]).toMatchObject({ phase: 'done', ok: false, result: refusal });
+    expect(log).toContain('[PIPELINE-GATE] 拦截 pwsh(2_skill/1_lock)');
+  });
+
+  it('lets the step through when it fails', async () => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    checkGate.mockImplementation(() => {
+      throw new Error('no ticket');
+    });
+    expect((await start({ instructions: steps('echo') })).results).toMatchObject([{ success: true }]);
+    expect(warn).toHaveBeenCalledWith('[PIPELINE-GATE] 检查异常（放行）: no ticket');
+  });
+});
+
+describe('the watchdog', () => {
+  it('gives up a silent step, not one that gives signs of life', async () => {
+    addTool('hang', never);
+    addTool('busy', async (_params, ctx) => {
+      for (let i = 0; i < 4; i += 1) {
+        await new Promise(resolve => setTimeout(resolve, 170_000));
+        ctx.progress({ phase: 'heartbeat' });
+      }
+      return { success: true };
+    });
+    const reply = start({ instructions: steps('busy', 'hang', 'echo') });
+    await vi.advanceTimersByTimeAsync(680_000 + 180_000);
+    expect(sent.at(-1)).toMatchObject({ tool: 'hang', phase: 'start' });
+    await vi.advanceTimersByTimeAsync(5000);
+    expect((await reply).results).toMatchObject([
+      { success: true },
+      { success: false, code: 'TIMEOUT', error: '工具活性中断（hang 超过 180 秒无任何信号，疑似卡死）' },
+      { success: true },
+    ]);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  it('leaves a step alone that waits for the user', async () => {
+    addTool('ask', async (_params, ctx) => ({ success: true, outcome: await askUser(ctx, question) }));
+    const reply = start({ instructions: steps('ask') });
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    answer(sent.at(-1)?.['pendingId'], 'allow');
+    expect((await reply).results).toMatchObject([{ outcome: 'allow' }]);
+  });
+});
+
+const question = {
+  tool: 'ask',
+  label: '',
+  category: 'write-outside',
+  what: '',
+  target: '',
+  detail: '',
+  consequence: '',
+  alternative: '',
+} as const;
+
+describe('a cancel', () => {
+  const cancelled = { success: false, code: 'CANCELLED', error: '已取消（你主动停的，不必重做）' };
+
+  it('ends the step, starts no other and kills what the tool started, also afterwards', async () => {
+    vi.useRealTimers();
+    let ctx = {} as ToolContext;
+    const sleeper = () => spawn('sh', ['-c', 'sleep 60 & wait'], { stdio: 'ignore' });
+    const children = [sleeper(), sleeper()];
+    const ends = children.map(child => new Promise(resolve => child.once('exit', resolve)));
+    addTool('work', (_params, given) => {
+      ctx = given;
+      ctx.registerChild(children[0]!);
+      return never();
+    });
+    const reply = start({ execute_id: 'e', instructions: steps('work', 'echo') });
+    expect(cancelExecution({ execute_id: 'other' }, writeLog)).toEqual({ ok: true, killed: 0 });
+    expect(cancelExecution({ execute_id: 'e' }, writeLog)).toEqual({ ok: true, killed: 1 });
+    ctx.registerChild(children[1]!);
+    await Promise.all(ends);
+    expect(ctx.isCancelled()).toBe(true);
+    expect((await reply).results).toEqual([
+      { step_id: 's0', type: 'work', ...cancelled },
+      { step_id: 's1', type: 'echo', ...cancelled },
+    ]);
+    expect(sent.map(event => event.phase)).toEqual(['start', 'error']);
+    expect(log).toContain('[cancel-execute-tool] killed=1 execute_id=e');
+  });
+
+  it('settles the questions of its own execution only, and those that come too late', async () => {
+    const outcomes: Record<string, unknown> = {};
+    addTool('ask', async ({ name }, ctx) => {
+      outcomes[`${name}`] = await askUser(ctx, question);
+      outcomes[`${name} again`] = await askUser(ctx, question);
+    });
+    const ask = (name: string) =>
+      start({
+        execute_id: name,
+        convKey: name,
+        instructions: { steps: [{ id: 's', type: 'ask', params: { name } }] },
+      });
+    const replies = [ask('a'), ask('b')];
+    cancelExecution({ execute_id: 'a' }, writeLog);
+    expect((await replies[0])?.results).toMatchObject([cancelled]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(outcomes).toEqual({ a: 'cancel', 'a again': 'cancel' });
+    expect(list()).toMatchObject([{ convKey: 'b' }]);
+
+    cancelExecution({ execute_id: '*' }, writeLog);
+    expect((await replies[1])?.results).toMatchObject([cancelled]);
+    expect(list()).toEqual([]);
+    expect(log).toContain('[cancel-execute-tool] ALL killed=0');
+  });
+});
