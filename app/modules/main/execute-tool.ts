@@ -5,6 +5,7 @@ import { push } from '../../channels';
 import { OUTCOME_CODE } from './cmd-result';
 import { messageOf } from './error-text';
 import { activeExecutions, type Execution, newExecution, registerChild } from './executions';
+import { isRecord } from './is-record';
 import { recordToolCall } from './journals';
 import { isLive } from './live-window';
 import type { WriteLog } from './logger';
@@ -18,7 +19,6 @@ import type {
   ToolStep,
 } from './tool-types';
 import { answer, isPending } from './tools/approval-gate';
-import { isRecord } from './tools/tool-validate';
 import { executeTool } from './vqr-engine';
 import { gateRefusal } from './write-gate';
 

@@ -16,8 +16,8 @@ vi.spyOn(loader, '_load').mockImplementation((name, ...rest) =>
 );
 
 type Run = (params: Record<string, unknown>, ctx: ToolContext) => unknown;
-const addTool = (name: string, run: Run, aliases: string[] = []) =>
-  tools.set(name, { schema: { name, description: '', parameters: {}, aliases }, run: run as never });
+const addTool = (name: string, run: Run) =>
+  tools.set(name, { schema: { name, description: '', parameters: {} }, run: run as never });
 
 const sent: ProgressEvent[] = [];
 const log: string[] = [];
@@ -167,13 +167,12 @@ describe('an instruction', () => {
 
 describe('the pipeline gate', () => {
   it('refuses a step under the name that the tool has, and lets the next one ask again', async () => {
-    addTool('pwsh', never);
     checkGate.mockReturnValueOnce({ blocked: true, missing: ['2_skill', '1_lock'], reason: '先做完' });
     const { results } = await start({
       workspace_dir: '/ws',
       task_id: 't',
       preset: 'minimal',
-      instructions: steps('pwsh', 'echo'),
+      instructions: steps('exec', 'echo'),
     });
     expect(checkGate).toHaveBeenCalledWith(
       'pwsh',
@@ -191,9 +190,9 @@ describe('the pipeline gate', () => {
       output: '先做完',
       missing: ['2_skill', '1_lock'],
     };
-    expect(results).toMatchObject([{ step_id: 's0', type: 'pwsh', ...refusal }, { success: true }]);
+    expect(results).toMatchObject([{ step_id: 's0', type: 'exec', ...refusal }, { success: true }]);
     expect(sent[1]).toMatchObject({ phase: 'done', ok: false, result: refusal });
-    expect(log).toContain('[PIPELINE-GATE] 拦截 pwsh(2_skill/1_lock)');
+    expect(log).toContain('[PIPELINE-GATE] 拦截 exec(2_skill/1_lock)');
   });
 
   it('lets the step through when it fails', async () => {

@@ -9,6 +9,7 @@ import { memorySelfcheck, memorySnapshot } from '../memory-reads';
 import { offeredTools } from '../offered-tools';
 import { skillsLibrary } from '../skills-library';
 import { answer, isUserAnswer } from '../tools/approval-gate';
+import { killLocal } from '../tools/exec-background';
 
 export function register({ channels, mainWindow, writeLog }: HandlerDeps): void {
   channels.handle('approval-answer', (_event, request) => answerApproval(request));
@@ -37,9 +38,6 @@ function killJob(request: { job_id?: string } | undefined, writeLog: WriteLog) {
   const id = request?.job_id;
   if (!id) return { ok: false, error: '缺少 job_id' } as const;
   try {
-    const { killLocal } = require('../tools/exec-background') as {
-      killLocal(id: string): { ok: true } | { ok: false; error: string };
-    };
     const reply = killLocal(id);
     writeLog('信息', '后台任务', `[job-kill-local] job_id=${id} ok=${reply.ok}`);
     return reply;
