@@ -11,6 +11,7 @@ export function openImageViewer(picture: string): void {
     height: 720,
     minWidth: 400,
     minHeight: 300,
+    autoHideMenuBar: true,
     title: '图片查看器',
     backgroundColor: '#1a1a2e',
     webPreferences: { contextIsolation: true, nodeIntegration: false, sandbox: true },

@@ -1,6 +1,7 @@
 // Request channels: the main window and the shell around it.
 import { existsSync } from 'node:fs';
 import { type BrowserWindow, shell } from 'electron';
+import type { OneWayChannels } from '../../../channels';
 import { DEFAULT_CLOUD_URL } from '../../../settings';
 import { configuredCloudUrl } from '../cloud-config';
 import { exportDebugPack } from '../debug-pack';
@@ -14,28 +15,20 @@ import { refocus, refocusDeeply } from '../refocus';
 
 export function register(deps: HandlerDeps): void {
   const { channels, mainWindow, getToolsDir, DESKTOP_VERSION } = deps;
-  const onWindow = (action: (window: BrowserWindow) => void) => () => {
-    if (isLive(mainWindow)) action(mainWindow);
-  };
+  const onMain = (channel: keyof OneWayChannels, action: (window: BrowserWindow) => void) =>
+    channels.on(channel, () => {
+      if (isLive(mainWindow)) action(mainWindow);
+    });
 
-  channels.on(
-    'window-minimize',
-    onWindow(window => window.minimize()),
-  );
-  channels.on('window-maximize', onWindow(toggleMaximized));
-  channels.on(
-    'window-close',
-    onWindow(window => window.close()),
-  );
+  onMain('window-minimize', window => window.minimize());
+  onMain('window-maximize', toggleMaximized);
+  onMain('window-close', window => window.close());
   channels.handle('window-is-maximized', () => isLive(mainWindow) && mainWindow.isMaximized());
-  channels.on(
-    'toggle-devtools',
-    onWindow(window => toggleDevTools(window.webContents)),
-  );
+  onMain('toggle-devtools', window => toggleDevTools(window.webContents));
 
-  channels.on('force-refocus', () => {
+  onMain('force-refocus', window => {
     try {
-      if (isLive(mainWindow)) refocus(mainWindow);
+      refocus(window);
     } catch {
       // The page asks again when its caret is still missing.
     }
@@ -43,15 +36,15 @@ export function register(deps: HandlerDeps): void {
   channels.on('force-refocus-sync', event => {
     event.returnValue = refocused(mainWindow);
   });
-  channels.on('force-refocus-deep', onWindow(refocusDeeply));
+  onMain('force-refocus-deep', refocusDeeply);
   channels.handle('debug-window-state', () => describeWindow(mainWindow));
 
   channels.on('open-external', (_event, address) => {
     if (isWebAddress(String(address))) shell.openExternal(String(address)).catch(() => {});
   });
-  channels.on('show-error', (_event, title, message) =>
-    onWindow(window => showError(window, String(title || '错误'), String(message || '')))(),
-  );
+  channels.on('show-error', (_event, title, message) => {
+    if (isLive(mainWindow)) showError(mainWindow, String(title || '错误'), String(message || ''));
+  });
 
   channels.handle('get-cloud-url', cloudUrl);
   channels.handle('get-server-status', () => ({
