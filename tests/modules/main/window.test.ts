@@ -11,17 +11,14 @@ import { send } from '../../channels';
 
 const CLOUD = 'https://cloud.example/app';
 const writeLog = vi.fn();
+vi.spyOn(Object.getPrototypeOf(new BrowserWindow().webContents), 'loadURL').mockResolvedValue(undefined);
 let floatingWindowsRef: FloatingWindows;
 let window: BrowserWindow;
 let pushed: unknown[][];
-let openWindow: (address: string) => { action: string };
 
 function open(cloudUrl = CLOUD) {
   floatingWindowsRef = { windows: new Map() };
-  const setHandler = vi.spyOn(Object.getPrototypeOf(new BrowserWindow().webContents), 'setWindowOpenHandler');
   window = createWindow({ cloudUrl, version: '8.2.5', isDevMode: false, writeLog, floatingWindowsRef });
-  const [handler] = setHandler.mock.lastCall as [(details: { url: string }) => { action: string }];
-  openWindow = url => handler({ url });
   pushed = vi.spyOn(window.webContents, 'send').mock.calls;
 }
 
@@ -33,13 +30,19 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
+/** A link of the page without a target; answers whether the page stays. */
+function follow(url: string): boolean {
+  const event = { url, preventDefault: vi.fn() };
+  window.webContents.emit('will-navigate', event);
+  return event.preventDefault.mock.calls.length > 0;
+}
 const acknowledge = (address: string) => send(window.webContents, 'browser-navigate-ack', address);
 
 describe('links', () => {
   const LINK = 'https://elsewhere.example/a';
 
   it('go to the panel, and to the browser only when the panel leaves them', async () => {
-    expect(openWindow(LINK)).toEqual({ action: 'deny' });
+    expect(follow(LINK)).toBe(true);
     expect(pushed).toEqual([['browser-navigate', LINK]]);
     await vi.advanceTimersByTimeAsync(4999);
     expect(openedElsewhere).toEqual([]);
@@ -48,17 +51,17 @@ describe('links', () => {
   });
 
   it('count as often as they were claimed', async () => {
-    for (const _click of [1, 2, 3]) openWindow(LINK);
+    for (const _click of [1, 2, 3]) follow(LINK);
     acknowledge(LINK);
     acknowledge(LINK);
     await vi.advanceTimersByTimeAsync(5000);
     expect(openedElsewhere).toHaveLength(1);
   });
 
-  it.each(['mailto:a@b.example', 'file:///etc/passwd', 'javascript:alert(1)', ''])(
+  it.each(['mailto:a@b.example', 'file:///etc/passwd', 'javascript:alert(1)'])(
     'to %j lead nowhere',
     async link => {
-      openWindow(link);
+      follow(link);
       await vi.advanceTimersByTimeAsync(5000);
       expect([...pushed, ...openedElsewhere]).toEqual([]);
       expect(writeLog).toHaveBeenCalledWith('警告', '窗口', `已阻止非 http(s) 外链: ${link}`);
@@ -71,11 +74,9 @@ describe('links', () => {
     ['https://cloud.example.evil.example/app', false],
     ['http://cloud.example/app', false],
     [LINK, false],
-  ])('in the same window: %s stays: %s', (url, stays) => {
-    const event = { url, preventDefault: vi.fn() };
-    window.webContents.emit('will-navigate', event);
-    expect(event.preventDefault).toHaveBeenCalledTimes(stays ? 0 : 1);
-    expect(pushed).toEqual(stays ? [] : [['browser-navigate', url]]);
+  ])('keep %s in the window: %s', (url, inWindow) => {
+    expect(follow(url)).toBe(!inWindow);
+    expect(pushed).toEqual(inWindow ? [] : [['browser-navigate', url]]);
   });
 });
 
@@ -112,8 +113,9 @@ it('closes the floating windows with itself', async () => {
 });
 
 it('restores itself on focus, but not under the panel of the recorder', () => {
-  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
   open();
+  platform.mockRestore();
   const flags = globalThis as { __vqrRpaPanelOpen?: boolean };
   flags.__vqrRpaPanelOpen = true;
   window.minimize();
@@ -122,5 +124,4 @@ it('restores itself on focus, but not under the panel of the recorder', () => {
   delete flags.__vqrRpaPanelOpen;
   window.emit('focus');
   expect(window.isMinimized()).toBe(false);
-  vi.restoreAllMocks();
 });

@@ -5,6 +5,7 @@ import { register } from '../../../../app/modules/main/ipc/floating';
 import { channels, request, send } from '../../../channels';
 
 const main = new BrowserWindow();
+const loadURL = vi.spyOn(Object.getPrototypeOf(main.webContents), 'loadURL').mockResolvedValue(undefined);
 const floatingWindowsRef: FloatingWindows = { windows: new Map() };
 register({ channels, mainWindow: main, floatingWindowsRef, writeLog: () => {} });
 
@@ -35,8 +36,9 @@ it.each([
   const window = await create(options);
   expect(window.getTitle()).toBe(title);
   expect(window.getPosition()).toEqual(position);
-  expect(window.webContents.getURL()).toMatch(/^file:.*\/renderer\/chat\/index\.html\?/);
-  expect(window.webContents.getURL().split('?')[1]).toBe(query);
+  const [page, search] = String(loadURL.mock.lastCall![0]).split('?');
+  expect(page).toMatch(/^file:.*\/renderer\/chat\/index\.html$/);
+  expect(search).toBe(query);
   window.hide();
   window.emit('ready-to-show');
   expect(window.isVisible()).toBe(true);

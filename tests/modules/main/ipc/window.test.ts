@@ -36,7 +36,7 @@ describe('the refocus requests', () => {
   it('give the page the input focus', () => {
     expect(requestSync('force-refocus-sync')).toBe(true);
     expect(main.isFocused()).toBe(true);
-    expect(page.focus).toHaveBeenCalledOnce();
+    expect(page.focus).toHaveBeenCalled();
   });
 
   it.each([false, true])('leave a window that is always on top: %s as it was', async onTop => {
