@@ -5,8 +5,16 @@ import type { ProgressInfo, UpdateInfo } from 'electron-updater';
 import type { MemorySnapshot, SelfcheckList } from './modules/main/lib/memory-snapshot';
 import type { StorageReport } from './modules/main/local-cleaner';
 import type { PreloadedData } from './modules/main/preloaded-data';
+import type { ScriptRunRequest, ScriptRunResult } from './modules/main/script-run-impl';
 import type { SkillEntry } from './modules/main/skills-library';
-import type { ExecuteReply, ProgressEvent, ToolInstruction, ToolSchema } from './modules/main/tool-types';
+import type {
+  ExecuteReply,
+  ProgressEvent,
+  ToolInstruction,
+  ToolResult,
+  ToolSchema,
+} from './modules/main/tool-types';
+import type { VoiceSample } from './modules/main/voice-sample';
 import type { SplashStatus } from './splash/status';
 
 export type OkReply = { ok: true } | { ok: false; error: string };
@@ -62,16 +70,21 @@ export interface RequestChannels {
     logRetentionDays?: number;
   }) => { ok: true; cleaned: number } | { ok: false; error: string };
   // Miscellaneous relays of the shell
-  'clipboard-get': () => unknown;
-  'clipboard-set': (text?: unknown) => unknown;
-  'script-run': (path?: unknown, type?: unknown, args?: unknown) => unknown;
-  'dialog-show': (title?: unknown, message?: unknown, type?: unknown) => unknown;
-  ocr: (imagePath?: unknown, language?: unknown) => unknown;
-  'window-mgmt': (action?: unknown, title?: unknown, bounds?: unknown) => unknown;
-  'process-mgmt': (action?: unknown, pid?: unknown, name?: unknown) => unknown;
-  'py-bridge-invoke': (cmd?: unknown, args?: unknown, timeout?: unknown) => unknown;
-  'py-bridge-ready': () => unknown;
-  'tts-preview': (voice?: unknown) => unknown;
+  'clipboard-get': () => string;
+  'clipboard-set': (text?: unknown) => { success: true };
+  'script-run': (path: string, type?: ScriptRunRequest['type'], args?: string) => ScriptRunResult;
+  'dialog-show': (title: string | undefined, message: string, type?: string) => ToolResult;
+  ocr: (imagePath: string, language?: string) => ToolResult;
+  'window-mgmt': (
+    action: string,
+    title?: string,
+    bounds?: { x: number; y: number; width: number; height: number },
+  ) => ToolResult;
+  'process-mgmt': (action: string, pid?: number, name?: string) => ToolResult;
+  /** Answers the data of the command's reply, or fails with its message. */
+  'py-bridge-invoke': (cmd: string, args?: Record<string, unknown>, timeout?: number) => unknown;
+  'py-bridge-ready': () => boolean;
+  'tts-preview': (voice?: unknown) => VoiceSample;
   // Duty agents
   'duty-workflow-get': (agentId?: unknown) => { success: true; workflow: unknown } | Failure;
   'duty-workflow-save': (request?: { agentId?: unknown; workflow?: unknown }) => SuccessReply;

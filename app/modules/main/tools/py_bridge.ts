@@ -8,6 +8,7 @@ import { createOutputDecoder } from '../decode-out';
 import { getScriptsDir, pythonPath, pythonProgram } from '../env-py';
 import { messageOf } from '../error-text';
 import { hasExited, killTree } from '../kill-tree';
+import { isLive } from '../live-window';
 import { installMissingPyDeps } from '../py-deps';
 import { getVideoOutDir, getWhisperDir } from '../rpa-paths';
 import { startChild } from '../run-child';
@@ -126,7 +127,7 @@ function readReplies(child: ChildProcess): void {
 function handleLine(line: string): void {
   if (line.startsWith(PROGRESS_MARK)) {
     const progress = parse(line.slice(PROGRESS_MARK.length));
-    const window = BrowserWindow.getAllWindows().find(candidate => !candidate.isDestroyed());
+    const window = BrowserWindow.getAllWindows().find(isLive);
     if (progress !== undefined && window) push(window.webContents, 'video-op-progress', progress);
     return;
   }

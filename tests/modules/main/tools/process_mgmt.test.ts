@@ -1,0 +1,104 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { chmodSync, copyFileSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
+import processTool from '../../../../app/modules/main/tools/process_mgmt';
+
+const folder = mkdtempSync(join(tmpdir(), 'processes-'));
+const program = join(folder, 'vqr demo.exe');
+copyFileSync(execFileSync('which', ['sleep']).toString().trim(), program);
+
+const started: ChildProcess[] = [];
+function startDemo() {
+  const child = spawn(program, ['600']);
+  started.push(child);
+  return child;
+}
+const endOf = (child: ChildProcess) =>
+  new Promise(resolve => child.once('exit', (_code, signal) => resolve(signal)));
+afterAll(() => {
+  for (const child of started) child.kill('SIGKILL');
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+it('lists what runs', async () => {
+  const { pid } = startDemo();
+  const result = await processTool.run({ action: '' });
+  expect(result).toMatchObject({
+    success: true,
+    hint: expect.stringContaining(`共 ${result['count']} 个进程`),
+  });
+  expect(result['processes']).toContainEqual({ name: 'vqr demo.exe', pid });
+});
+
+describe('kill', () => {
+  it('ends the given id, or the first process of a name without its ending', async () => {
+    const byId = startDemo();
+    const ended = endOf(byId);
+    const result = await processTool.run({ action: 'kill', pid: byId.pid, name: '演示' });
+    expect(result).toMatchObject({ success: true, result: `已终止进程: 演示 (PID:${byId.pid})` });
+    expect(await ended).toBe('SIGKILL');
+
+    startDemo();
+    const named = await processTool.run({ action: 'kill', name: 'VQR demo' });
+    expect(named['result']).toMatch(/^已终止进程: VQR demo \(PID:\d+\)$/);
+  });
+
+  it.each([
+    ['a missing process', { name: 'no-such' }, '进程未找到: no-such', 'not_found'],
+    ['a pattern', { name: 'vqr*' }, '进程未找到: vqr*', 'not_found'],
+    ['a name with commands', { name: `x" & touch "${folder}/trace` }, '进程未找到: ', 'not_found'],
+    ['a group of processes', { pid: -1 }, '终止失败: PID:-1 - ', 'error'],
+    ['an id that nobody has', { pid: 2 ** 31 - 2 }, '终止失败: PID:2147483646 - ', 'error'],
+  ])('reports %s as a failure', async (_name, params, text, outcome) => {
+    const result = await processTool.run({ action: 'kill', ...params });
+    expect(result).toMatchObject({ success: false, outcome, result: expect.stringContaining(text) });
+    expect(result.error?.message).toBe(result['result']);
+    expect(existsSync(join(folder, 'trace'))).toBe(false);
+  });
+});
+
+describe('wait', () => {
+  it('sees a process that starts later', async () => {
+    for (const child of started) child.kill('SIGKILL');
+    const waiting = processTool.run({ action: 'wait', name: 'vqr demo' });
+    setTimeout(startDemo, 500);
+    const result = await waiting;
+    expect(result).toMatchObject({ success: true, result: '进程已检测到: vqr demo' });
+    expect(result['attempts']).toBeGreaterThan(1);
+  });
+
+  it('gives up after 30 checks, and tells letters apart', async () => {
+    writeFileSync(join(folder, 'tasklist'), `#!/bin/sh\necho '"vqr demo.exe","7"'\n`);
+    chmodSync(join(folder, 'tasklist'), 0o755);
+    vi.stubEnv('PATH', folder + delimiter + process.env['PATH']);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    let result: unknown;
+    processTool.run({ action: 'wait', name: 'VQR Demo' }).then(answer => {
+      result = answer;
+    });
+    while (!result) {
+      await vi.advanceTimersByTimeAsync(100);
+      await new Promise(setImmediate);
+    }
+    expect(result).toMatchObject({ success: false, result: '等待超时，未检测到: VQR Demo', attempts: 30 });
+  });
+});
+
+it.each([
+  [{ action: 'kill' }, '执行失败：需要指定 pid 或 name'],
+  [{ action: 'wait' }, '执行失败：需要指定进程名称'],
+  [{ action: 'stop' }, '执行失败：未知操作: stop'],
+])('fails for %j', async (params, summary) => {
+  expect(await processTool.run(params)).toMatchObject({ success: false, summary });
+});
+
+it('says why it can not list', async () => {
+  vi.stubEnv('PATH', '/nowhere');
+  const { summary } = await processTool.run({ action: 'list' });
+  expect(summary).toMatch(/^执行失败：获取进程列表失败: .*ENOENT/);
+});
