@@ -1,10 +1,10 @@
-import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { getVideoOutDir } from '../../../app/modules/main/rpa-paths';
 import * as bridge from '../../../app/modules/main/tools/py_bridge';
+import { putPrograms } from '../../programs';
 
 /** Stands for Python: it does what a request's `do` says and answers the others with their arguments. */
 const INTERPRETER = `#!${process.execPath}
@@ -30,17 +30,11 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', li
   process.stdout.write(answer(id, args));
 });`;
 
-const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
-const calls = join(folder, 'calls');
+const calls = join(putPrograms({ python: INTERPRETER }), 'calls');
+vi.stubEnv('CALLS', calls);
 const callLines = () => readFileSync(calls, 'utf8').trim().split('\n');
 const launches = () => callLines().filter(line => line.endsWith('py-bridge.py')).length;
 
-beforeAll(() => {
-  writeFileSync(join(folder, 'python'), INTERPRETER);
-  chmodSync(join(folder, 'python'), 0o755);
-  vi.stubEnv('PATH', folder + delimiter + process.env['PATH']);
-  vi.stubEnv('CALLS', calls);
-});
 beforeEach(() => {
   for (const output of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, output).mockImplementation(() => {});

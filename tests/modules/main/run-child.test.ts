@@ -1,11 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
 import { failureOf, runChild } from '../../../app/modules/main/run-child';
 import { runScript } from '../../../app/modules/main/script-run-impl';
 import { spawnAsyncCollect } from '../../../app/modules/main/spawn-async';
+import { putPrograms } from '../../programs';
 
 const node = (script: string) => [process.execPath, ['-e', script]] as const;
 
@@ -51,18 +51,14 @@ describe('spawnAsyncCollect', () => {
 });
 
 describe('runScript', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'scripts-'));
-  const programs = join(folder, 'bin');
-  mkdirSync(programs);
-  const program = (path: string, text: string) => {
-    writeFileSync(path, `#!/bin/sh\n${text}\n`);
-    chmodSync(path, 0o755);
-    return path;
-  };
-  for (const name of ['python', 'powershell']) program(join(programs, name), `echo ${name} "$@"`);
-  vi.stubEnv('PATH', programs + delimiter + process.env['PATH']);
-
-  const plain = program(join(folder, '脚本 1'), 'echo "$#: $1"');
+  const folder = putPrograms({
+    python: 'echo python "$@"',
+    powershell: 'echo powershell "$@"',
+    '脚本 1': 'echo "$#: $1"',
+    failing: `printf '\\326\\320'; exit 2`,
+    loud: 'yes',
+  });
+  const inFolder = (name: string) => join(folder, name);
 
   it.each([
     [
@@ -71,26 +67,27 @@ describe('runScript', () => {
       'powershell -ExecutionPolicy Bypass -File /a b/c.PS1\n',
     ],
     ['python by type', { path: '/c.txt', type: 'py' }, 'python /c.txt\n'],
-    ['a file without extension, with arguments', { path: plain, args: 'one two' }, '2: one\n'],
+    ['a file without extension, with arguments', { path: inFolder('脚本 1'), args: 'one two' }, '2: one\n'],
   ] as const)('runs %s', async (_name, request, stdout) => {
     expect(await runScript(request)).toEqual({ success: true, stdout, stderr: '' });
   });
 
   it('reports failures in its result, but for a missing path', async () => {
-    const failing = program(join(folder, 'failing'), `printf '\\326\\320'; exit 2`);
-    expect(await runScript({ path: failing })).toEqual({
+    expect(await runScript({ path: inFolder('failing') })).toEqual({
       success: false,
       stdout: '中',
       stderr: '',
       error: '退出码 2',
     });
-    const loud = program(join(folder, 'loud'), 'yes');
-    expect(await runScript({ path: loud })).toMatchObject({ success: false, error: '输出超过上限' });
+    expect(await runScript({ path: inFolder('loud') })).toMatchObject({
+      success: false,
+      error: '输出超过上限',
+    });
     await expect(runScript({ path: '' })).rejects.toThrow('缺少 path 参数');
   });
 
   it('refuses a path that would become commands', async () => {
-    const trace = join(folder, 'trace');
+    const trace = inFolder('trace');
     expect(await runScript({ path: `x" ; touch "${trace}` })).toMatchObject({ success: false });
     expect(existsSync(trace)).toBe(false);
   });

@@ -1,12 +1,12 @@
-import { chmodSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { app, BrowserWindow } from 'electron';
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { OverlayDeps } from '../../../../app/modules/main/deps';
 import { register } from '../../../../app/modules/main/ipc/misc';
 import { shutdown } from '../../../../app/modules/main/tools/py_bridge';
 import { channels, request } from '../../../channels';
+import { putPrograms } from '../../../programs';
 
 register({ channels } as OverlayDeps);
 beforeEach(() => {
@@ -83,7 +83,6 @@ describe('dialogs', () => {
 });
 
 describe('the Python process', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'speech-'));
   /** Speaks into a new file, or answers what the voice's name says. */
   const program = `#!${process.execPath}
 const { writeFileSync } = require('node:fs');
@@ -112,9 +111,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', li
   });
 
   it('speaks samples, each its own, and keeps the newest', async () => {
-    writeFileSync(join(folder, 'python'), program);
-    chmodSync(join(folder, 'python'), 0o755);
-    vi.stubEnv('PATH', folder + delimiter + process.env['PATH']);
+    putPrograms({ python: program });
     const samples = await Promise.all(['', 'zh-CN-YunxiNeural'].map(voice => request('tts-preview', voice)));
     const text = '你好，我是小企鹅，让我给你讲一个暖乎乎的小故事吧。';
     expect(samples).toEqual(

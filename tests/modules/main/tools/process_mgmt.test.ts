@@ -1,9 +1,10 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { chmodSync, copyFileSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
 import processTool from '../../../../app/modules/main/tools/process_mgmt';
+import { putPrograms } from '../../../programs';
 
 const folder = mkdtempSync(join(tmpdir(), 'processes-'));
 const program = join(folder, 'vqr demo.exe');
@@ -73,9 +74,7 @@ describe('wait', () => {
   });
 
   it('gives up after 30 checks, and tells letters apart', async () => {
-    writeFileSync(join(folder, 'tasklist'), `#!/bin/sh\necho '"vqr demo.exe","7"'\n`);
-    chmodSync(join(folder, 'tasklist'), 0o755);
-    vi.stubEnv('PATH', folder + delimiter + process.env['PATH']);
+    putPrograms({ tasklist: `echo '"vqr demo.exe","7"'` });
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     let result: unknown;
     processTool.run({ action: 'wait', name: 'VQR Demo' }).then(answer => {

@@ -1,0 +1,17 @@
+// Programs that a test puts in front of PATH, in place of those that the program would start.
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { vi } from 'vitest';
+
+/** File name to script; a script without a first line of its own runs in the shell. Answers their folder. */
+export function putPrograms(scripts: Record<string, string>): string {
+  const folder = mkdtempSync(join(tmpdir(), 'programs-'));
+  for (const [name, script] of Object.entries(scripts)) {
+    writeFileSync(join(folder, name), script.startsWith('#!') ? script : `#!/bin/sh\n${script}\n`, {
+      mode: 0o755,
+    });
+  }
+  vi.stubEnv('PATH', folder + delimiter + process.env['PATH']);
+  return folder;
+}
