@@ -11,7 +11,6 @@ import fs, {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { overwriteFileSync, replaceFile, replaceFileSync } from '../../../app/modules/main/replace-file';
 
@@ -43,24 +42,35 @@ describe('a file of the user', () => {
   const file = join(folder, `${'长'.repeat(80)}.txt`);
   afterEach(() => vi.restoreAllMocks());
 
-  it('holds the old text or the new one, whenever the program is killed', async () => {
+  it('holds the old text or the new one, at whatever step the program is killed', async () => {
     const module = join(import.meta.dirname, '../../../dist/app/modules/main/replace-file.js');
-    const writer = `const { overwriteFileSync } = require(process.argv[1]);
-      for (let turn = 0; ; turn++) {
-        overwriteFileSync(process.argv[2], 'ab'[turn % 2].repeat(1_000_000));
-        if (turn === 0) process.stdout.write('writing');
-      }`;
-    const killAfter = async (delay: number) => {
-      const target = join(folder, `${delay}.txt`);
-      const child = spawn(process.execPath, ['-e', writer, module, target]);
-      await once(child.stdout, 'data');
-      await sleep(delay);
-      child.kill('SIGKILL');
-      await once(child, 'close');
-      const text = readFileSync(target, 'utf8');
-      expect(text === text[0].repeat(1_000_000), `after ${delay} ms`).toBe(true);
+    // Writes take four bytes at a time, and the program dies right after the step of the given number.
+    const writer = `const fs = require('node:fs');
+      const [, module, target, step] = process.argv;
+      let steps = 0;
+      for (const name of ['openSync', 'writeSync', 'ftruncateSync', 'fsyncSync', 'closeSync', 'renameSync']) {
+        const call = fs[name];
+        fs[name] = (...given) => {
+          if (name === 'writeSync') given[3] = Math.min(4, given[3]);
+          const result = call(...given);
+          if (++steps === Number(step)) process.kill(process.pid, 'SIGKILL');
+          return result;
+        };
+      }
+      require(module).overwriteFileSync(target, 'new text');`;
+    const killAt = async (step: number) => {
+      const target = `${file}${step}`;
+      writeFileSync(target, 'old');
+      const child = spawn(process.execPath, ['-e', writer, module, target, String(step)]);
+      const [, signal] = await once(child, 'close');
+      return [signal, readFileSync(target, 'utf8')];
     };
-    await Promise.all(Array.from({ length: 20 }, (_, delay) => killAfter(delay)));
+    const steps = ['open', 'write', 'write', 'truncate', 'flush', 'close'];
+    expect(await Promise.all([...steps, 'rename', 'end'].map((_, index) => killAt(index + 1)))).toEqual([
+      ...steps.map(() => ['SIGKILL', 'old']),
+      ['SIGKILL', 'new text'],
+      [null, 'new text'],
+    ]);
   });
 
   const write = fs.writeSync;
