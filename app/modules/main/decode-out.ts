@@ -1,4 +1,5 @@
 // Text of bytes that other programs wrote: UTF-8 where the bytes allow it, else code page 936.
+import { isUtf8 } from 'node:buffer';
 import { decode, encode } from 'iconv-lite';
 
 export type Encoding = 'utf-8' | 'utf-16le' | 'gbk';
@@ -15,17 +16,10 @@ const BYTE_ORDER_MARKS: readonly { encoding: Encoding; mark: Buffer }[] = [
   { encoding: 'utf-16le', mark: Buffer.from([0xff, 0xfe]) },
 ];
 
-const strictUtf8 = new TextDecoder('utf-8', { fatal: true });
-
 const fromGbk = (bytes: Buffer) => decodeAs(bytes, 'gbk');
 
-function fromUtf8(bytes: Uint8Array): string | undefined {
-  try {
-    return strictUtf8.decode(bytes);
-  } catch {
-    return undefined;
-  }
-}
+const fromUtf8 = (bytes: Buffer): string | undefined =>
+  isUtf8(bytes) ? bytes.toString('utf8', declaredEncoding(bytes).start) : undefined;
 
 /** The output of a child process as text; text passes unchanged. The whole run of bytes has one encoding. */
 export function decodeOut(data: string | Buffer | null | undefined): string {
@@ -43,20 +37,30 @@ export function declaredEncoding(bytes: Buffer): { encoding?: Encoding; start: n
 export const decodeAs = (bytes: Buffer, encoding: Encoding): string =>
   decode(bytes, CODE_PAGES[encoding], { stripBOM: false });
 
-/** The text of a user's file, without its byte-order mark, and the encoding that it was found in. */
-export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
-  if (!bytes?.length) return { text: '', encoding: 'utf-8' };
+function encodingOf(bytes: Buffer): { encoding: Encoding; start: number } {
   const { encoding, start } = declaredEncoding(bytes);
-  if (encoding) return { text: decodeAs(bytes.subarray(start), encoding), encoding };
-  const text = fromUtf8(bytes);
-  return text === undefined ? { text: fromGbk(bytes), encoding: 'gbk' } : { text, encoding: 'utf-8' };
+  return { encoding: encoding ?? (isUtf8(bytes) ? 'utf-8' : 'gbk'), start };
 }
 
-/** Whether the file's bytes could be had back from its text stored as UTF-8. Bytes that are no text get lost. */
-export const isWhole = ({ text, encoding }: SniffedText, bytes: Buffer): boolean =>
-  encode(Buffer.from(text).toString(), CODE_PAGES[encoding]).equals(
-    bytes.subarray(declaredEncoding(bytes).start),
-  );
+/** The text of a user's file, without its byte-order mark, and the encoding that it was found in. */
+export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
+  if (!bytes) return { text: '', encoding: 'utf-8' };
+  const { encoding, start } = encodingOf(bytes);
+  return { text: decodeAs(bytes.subarray(start), encoding), encoding };
+}
+
+/**
+ * The text of a user's file as UTF-8, without its byte-order mark. There is none when the file's own bytes could not
+ * be had back from it: they are no text, or text of another kind.
+ */
+export function toUtf8(bytes: Buffer): { text?: Buffer; encoding: Encoding } {
+  const { encoding, start } = encodingOf(bytes);
+  const stored = bytes.subarray(start);
+  if (encoding === 'utf-8') return { text: stored, encoding };
+  const text = Buffer.from(decodeAs(stored, encoding));
+  const isWhole = encode(text.toString(), CODE_PAGES[encoding]).equals(stored);
+  return { text: isWhole ? text : undefined, encoding };
+}
 
 /**
  * Decodes output piece by piece as it arrives: a character whose bytes are not all there waits for the next piece.

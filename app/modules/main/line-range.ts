@@ -21,6 +21,8 @@ export async function readLines(path: string, first: number, last: number): Prom
     const { encoding, start } = declaredEncoding(head);
     const wide = encoding === 'utf-16le';
     const unit = wide ? 2 : 1;
+    const nextLineFeed = (piece: Buffer, from: number) =>
+      wide ? piece.indexOf('\n', from, 'utf16le') : piece.indexOf(LINE_FEED, from);
     const kept: Buffer[] = [];
     let line = 1;
     let isStrictUtf8 = true;
@@ -29,8 +31,7 @@ export async function readLines(path: string, first: number, last: number): Prom
       isStrictUtf8 &&= isUtf8(piece);
       let from = line >= first && line <= last ? 0 : piece.length;
       let to = piece.length;
-      for (let at = 0; at < piece.length; at += unit) {
-        if (piece[at] !== LINE_FEED || (wide && piece[at + 1] !== 0)) continue;
+      for (let at = nextLineFeed(piece, 0); at !== -1; at = nextLineFeed(piece, at + unit)) {
         line += 1;
         if (line === first) from = at + unit;
         else if (line === last + 1) to = at;

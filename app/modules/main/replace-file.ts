@@ -66,7 +66,7 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
     const file = openSync(temporary, 'wx', mode);
     try {
       if (mode !== undefined) fchmodSync(file, mode);
-      writeWhole(file, typeof content === 'string' ? Buffer.from(content) : content);
+      writeWhole(file, content);
     } finally {
       closeSync(file);
     }
@@ -85,7 +85,7 @@ const takesNoNeighbour = (error: unknown) => NO_NEIGHBOUR.has((error as NodeJS.E
  * For the user's own files, anywhere on the machine. A file's own write protection holds, and where no other file can
  * take its place the content is changed in place.
  */
-export function overwriteFileSync(path: string, content: string) {
+export function overwriteFileSync(path: string, content: string | Uint8Array) {
   const existing = statSync(path, { throwIfNoEntry: false });
   if (existing) accessSync(path, constants.W_OK);
   // A folder fails here with the system's message; a device takes the text and stays what it is.
@@ -94,13 +94,13 @@ export function overwriteFileSync(path: string, content: string) {
     replaceFileSync(path, content);
   } catch (error) {
     if (!takesNoNeighbour(error)) throw error;
-    if (existing) changeInPlace(path, Buffer.from(content));
+    if (existing) changeInPlace(path, content);
     else writeFileSync(path, content);
   }
 }
 
 /** The old content waits in memory and is put back when the new one can't be written whole. */
-function changeInPlace(path: string, content: Uint8Array) {
+function changeInPlace(path: string, content: string | Uint8Array) {
   const old = readFileSync(path);
   const file = openSync(path, 'r+');
   try {
@@ -113,7 +113,8 @@ function changeInPlace(path: string, content: Uint8Array) {
   }
 }
 
-function writeWhole(file: number, bytes: Uint8Array) {
+function writeWhole(file: number, content: string | Uint8Array) {
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content;
   for (let written = 0; written < bytes.length; ) {
     written += writeSync(file, bytes, written, bytes.length - written, written);
   }

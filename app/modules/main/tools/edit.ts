@@ -1,6 +1,6 @@
 // The tool that replaces an exact piece of text in an existing file.
 import { readFileSync } from 'node:fs';
-import { isWhole, sniffDecode } from '../decode-out';
+import { toUtf8 } from '../decode-out';
 import { placeToChange } from '../file-change';
 import { overwriteFileSync } from '../replace-file';
 import { attach } from './impact-hint';
@@ -55,25 +55,23 @@ export default defineTool({
 
     ctx?.progress?.({ ...event, phase: 'start' });
     // Read, changed and written without a pause, so that no other conversation's change can fall in between.
-    const bytes = readFileSync(abs);
-    const decoded = sniffDecode(bytes);
-    const pieces = oldText ? decoded.text.split(oldText) : [decoded.text];
-    const count = pieces.length - 1;
+    const { text, encoding } = toUtf8(readFileSync(abs));
+    if (!text) {
+      return fail(
+        '这个文件不是 UTF-8、GBK 或 UTF-16LE 文本（可能是二进制文件或其他编码），改写会损坏其余内容，文件未改动。',
+      );
+    }
+    const places = placesOf(Buffer.from(oldText), text);
+    const count = places.length;
     if (count === 0) return fail('未找到要替换的文本');
     if (count > 1 && params.replace_all !== true) {
       return fail(
         `old_string 在文件里出现了 ${count} 次，无法确定要改哪一处——① 请多带几行上下文让它唯一（推荐），或 ② 若确实要全部替换，传 replace_all: true。`,
       );
     }
-    if (!isWhole(decoded, bytes)) {
-      return fail(
-        '这个文件不是 UTF-8、GBK 或 UTF-16LE 文本（可能是二进制文件或其他编码），改写会损坏其余内容，文件未改动。',
-      );
-    }
-    overwriteFileSync(abs, pieces.join(newText));
+    overwriteFileSync(abs, replaceAt(places, text, Buffer.byteLength(oldText), Buffer.from(newText)));
     ctx?.progress?.({ ...event, phase: 'done', oldLen: oldText.length, newLen: newText.length });
 
-    const { encoding } = decoded;
     const result = {
       success: true,
       replaced: count,
@@ -82,3 +80,24 @@ export default defineTool({
     return attach(result, ctx?.workspaceDir ?? '', abs);
   },
 });
+
+/** Where the piece stands in the text; places never overlap. Whole characters of UTF-8 are found as bytes. */
+function placesOf(piece: Buffer, text: Buffer): number[] {
+  const places: number[] = [];
+  if (piece.length === 0) return places;
+  for (let at = text.indexOf(piece); at !== -1; at = text.indexOf(piece, at + piece.length)) places.push(at);
+  return places;
+}
+
+function replaceAt(places: number[], text: Buffer, oldLength: number, replacement: Buffer): Buffer {
+  const result = Buffer.allocUnsafe(text.length + places.length * (replacement.length - oldLength));
+  let read = 0;
+  let written = 0;
+  for (const place of places) {
+    written += text.copy(result, written, read, place);
+    written += replacement.copy(result, written);
+    read = place + oldLength;
+  }
+  text.copy(result, written, read);
+  return result;
+}

@@ -1,6 +1,7 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { encode } from 'iconv-lite';
 import sharp from 'sharp';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -107,5 +108,93 @@ describe('ls', () => {
   it('tells a file from a folder', async () => {
     const file = put('plain.txt');
     expect((await run('ls', { path: 'plain.txt' })).error?.message).toMatch(`「${file}」是文件不是目录`);
+  });
+});
+
+describe('glob', () => {
+  const find = async (params: Record<string, unknown>, base = join(workspace, 'glob')) => {
+    const { files, ...rest } = (await run('find', params, base)) as unknown as { files: string[] };
+    return { ...rest, files: files.map(file => relative(base, file)).sort() };
+  };
+
+  it('finds files at any depth, but in no dependency or hidden place', async () => {
+    for (const name of [
+      'a.JS',
+      'sub/b.js',
+      'sub/deep/c.js',
+      'sub/.h.js',
+      'node_modules/x/d.js',
+      'sub/dist/e.js',
+      'b.ts',
+    ]) {
+      put(`glob/${name}`);
+    }
+    symlinkSync('sub', join(workspace, 'glob', 'link'));
+    const all = ['a.JS', 'sub/b.js', 'sub/deep/c.js'];
+    expect(await find({ path: '.', pattern: '*.js' })).toMatchObject({ files: all, total: 3, capped: false });
+    expect((await find({ path: '', pattern: '' })).files).toEqual(['a.JS', 'b.ts', ...all.slice(1)]);
+    expect((await find({ path: 'sub', pattern: 'deep\\*.js' })).files).toEqual(['sub/deep/c.js']);
+    expect((await find({ path: '.', pattern: 'sub/*.js' })).files).toEqual(['sub/b.js']);
+    expect((await find({ path: '.', pattern: 'sub' })).files).toEqual([]);
+    expect((await find({ path: 'node_modules/x', pattern: '*' })).files).toEqual(['node_modules/x/d.js']);
+  });
+
+  it.each([['none'], ['a.JS']])('finds nothing in %s, which is no folder', async path => {
+    expect(await find({ path, pattern: '*' })).toMatchObject({ success: true, files: [], total: 0 });
+  });
+
+  it('gives at most 500 files and the number of all', async () => {
+    for (let index = 0; index < 501; index++) put(`many/${index}.txt`);
+    const { files, ...rest } = await find({ path: '.', pattern: '*' }, join(workspace, 'many'));
+    expect([files.length, rest]).toEqual([500, expect.objectContaining({ total: 501, capped: true })]);
+  });
+});
+
+describe('grep', () => {
+  const search = (params: Record<string, unknown>) => run('grep', { path: 'grep', ...params });
+
+  it('gives the matching lines with file and number, cut to size', async () => {
+    const file = put('grep/a.txt', `first\r\n-${'长'.repeat(300)}\r\n`);
+    put('grep/b.md', '-长\n');
+    put('grep/c.txt', Buffer.from('-\xb3\xa4\n', 'latin1'));
+    expect(await search({ pattern: '-长', include: ' *.{txt,js}, !b* ' })).toMatchObject({
+      success: true,
+      matches: [{ file, line: 2, text: `-${'长'.repeat(199)}` }],
+      total: 1,
+      truncated: false,
+    });
+    expect(await search({ pattern: 'nowhere' })).toMatchObject({ success: true, matches: [], outcome: 'ok' });
+  });
+
+  it('keeps the first 200 of all matches', async () => {
+    put('grep/many.log', 'match\n'.repeat(150));
+    put('grep/more.log', 'match\n'.repeat(50));
+    const exact = await search({ pattern: '^match$' });
+    expect(exact).toMatchObject({ total: 200, truncated: false });
+    put('grep/last.log', 'match\n');
+    const { matches, ...rest } = (await search({ pattern: '^match$' })) as unknown as { matches: unknown[] };
+    expect([matches.length, rest]).toEqual([200, expect.objectContaining({ total: 200, truncated: true })]);
+  });
+
+  it.each([
+    [{ pattern: '(' }, /^执行失败：ripgrep 搜索失败\(码2\): .*regex parse error/s],
+    [{ pattern: 'x', path: 'none' }, /ripgrep 搜索失败\(码2\): .*none: No such file/],
+    [{ pattern: 'x', path: ' ' }, /ripgrep 搜索失败\(码2\)/],
+    [{ pattern: 'x', include: ' *.js; ls ' }, /include 含非法字符.*：\*\.js; ls$/],
+    [{ pattern: 'x\0' }, /ripgrep 启动失败: /],
+  ])('words the failure of %j', async (params, message) => {
+    expect((await search(params)).error?.message).toMatch(message);
+  });
+
+  it('answers what it found when the time is up', async () => {
+    const pipe = join(workspace, 'pipe');
+    execFileSync('mkfifo', [pipe]);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const answer = search({ pattern: 'x', path: pipe });
+    await vi.advanceTimersByTimeAsync(30_000);
+    vi.useRealTimers();
+    const result = await answer;
+    expect(result).toMatchObject({ matches: [], truncated: true, note: '搜索超时，结果可能不全' });
+    expect(result).not.toHaveProperty('total');
   });
 });

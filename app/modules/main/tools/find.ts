@@ -1,0 +1,65 @@
+// The tool that finds files by name.
+import { glob } from 'tinyglobby';
+import { ZID_TOOL_DESCRIPTIONS } from '../zid-tool-descriptions';
+import { placeForReading } from './resolve-write-path';
+import { defineTool } from './tool-sdk';
+
+const MAX_FILES = 500;
+
+const IGNORE = [
+  '**/node_modules/**',
+  '**/.git/**',
+  '**/dist/**',
+  '**/build/**',
+  '**/__pycache__/**',
+  '**/.venv/**',
+  '**/venv/**',
+  '**/.next/**',
+  '**/coverage/**',
+  '**/.cache/**',
+];
+
+export default defineTool({
+  name: 'glob',
+  aliases: ['find'],
+  description: ZID_TOOL_DESCRIPTIONS.glob,
+  risk: 'safe',
+  timeoutMs: 60_000,
+  concurrencySafe: true,
+  parameters: {
+    type: 'object',
+    properties: {
+      path: {
+        type: 'string',
+        description: '要搜索的**目录**（不是文件），例如 C:\\Users\\me\\Documents 或 "."',
+      },
+      pattern: {
+        type: 'string',
+        description: '文件名 glob 模式，如 *.js、*.docx、报告*、**/test*（不写路径部分，只写文件名模式）',
+      },
+    },
+    required: ['path', 'pattern'],
+  },
+  async run({ path, pattern }, ctx) {
+    const found = await glob(atAnyDepth(pattern || '*'), {
+      cwd: placeForReading(path || '.', {}, ctx?.workspaceDir),
+      ignore: IGNORE,
+      absolute: true,
+      caseSensitiveMatch: false,
+      followSymbolicLinks: false,
+      expandDirectories: false,
+    });
+    return {
+      success: true,
+      files: found.slice(0, MAX_FILES),
+      total: found.length,
+      capped: found.length > MAX_FILES,
+    };
+  },
+});
+
+/** A bare name is looked for in every folder; a pattern with a path begins at the search folder. */
+function atAnyDepth(pattern: string): string {
+  const portable = pattern.replaceAll('\\', '/');
+  return portable.includes('/') ? portable : `**/${portable}`;
+}
