@@ -29,7 +29,11 @@ async function run(params: Partial<Params>, ctx: Partial<ToolContext> = {}, ...a
     isCancelled: () => false,
     ...ctx,
   });
-  return { ...(result as ToolResult & Record<'stdout' | 'stderr', string>), events, children };
+  return {
+    ...(result as ToolResult & Record<'stdout' | 'stderr' | 'cwd' | 'sandboxDir', string>),
+    events,
+    children,
+  };
 }
 
 describe('a foreground command', () => {
@@ -41,6 +45,13 @@ describe('a foreground command', () => {
     expect(result.stderr).toBe('错误\n');
     expect(result).not.toHaveProperty('code');
     expect(children).toHaveLength(1);
+  });
+
+  it('runs in the folder of the conversation when asked to, unless a folder is named', async () => {
+    const { cwd, sandboxDir, stdout } = await run({ command: 'pwd', sandbox: true, workdir: ' ' });
+    expect(sandboxDir).toBeTruthy();
+    expect([cwd, stdout]).toEqual([sandboxDir, `${sandboxDir}\n`]);
+    expect(await run({ command: 'pwd', sandbox: true })).toMatchObject({ cwd: home, sandboxDir: '' });
   });
 
   it.each([
