@@ -1,0 +1,88 @@
+// The bridge script in front of pages of every kind, with a shell that answers nothing but the start-up data.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+const bridge = readFileSync(
+  join(import.meta.dirname, '..', '..', 'dist', 'app', 'desktop.bridge.js'),
+  'utf8',
+);
+const shell = `
+  const process = { env: {} };
+  const require = () => ({
+    contextBridge: { exposeInMainWorld: (name, api) => { window[name] = api; } },
+    ipcRenderer: { sendSync: () => window.startUpData ?? null, on() {}, invoke: async () => {} },
+  });`;
+const CLOUD = 'http://cloud.test';
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
+});
+afterAll(() => browser.close());
+
+async function open(address: string, body: string, startUpData?: object): Promise<Page> {
+  const page = await browser.newPage();
+  await page.clock.install();
+  await page.addInitScript(data => Object.assign(window, { startUpData: data }), startUpData);
+  await page.addInitScript(`{ ${shell} ((module, exports) => { ${bridge} })({}, {}); }`);
+  await page.route(`${CLOUD}/**`, route =>
+    route.request().resourceType() === 'document'
+      ? route.fulfill({ contentType: 'text/html', body })
+      : route.fulfill({ body: '' }),
+  );
+  await page.goto(CLOUD + address);
+  return page;
+}
+
+const globals = (page: Page) =>
+  page.evaluate(() =>
+    Object.keys(window).filter(name => /^(vqr(Desktop|Ball|Overlay)|_preloadedData)$/.test(name)),
+  );
+
+test.each([
+  ['/chat?desktop=1', ['_preloadedData', 'vqrDesktop']],
+  ['/index.html?floating=1&taskId=a', ['_preloadedData', 'vqrDesktop']],
+  ['/index.html?ball=1', ['vqrBall', 'vqrDesktop']],
+  ['/index.html?football=1', ['vqrBall', 'vqrDesktop']],
+  ['/index.html?ball=1&overlay=1', ['vqrOverlay']],
+])('%s gets its own set', async (address, expected) => {
+  const page = await open(address, '<header class="header"></header>', { gpu: 'none' });
+  await page.clock.runFor(300);
+  expect(await globals(page)).toEqual(expected);
+  const hasControls = expected.includes('_preloadedData');
+  expect(await page.locator('body.vqr-desktop-mode #vqrWorkspaceBtn').count()).toBe(hasControls ? 1 : 0);
+});
+
+test('without start-up data there is no global for it', async () => {
+  expect(await globals(await open('/chat', ''))).toEqual(['vqrDesktop']);
+});
+
+test('the page gets the scripts that it lacks, and a button that drives its panel', async () => {
+  const page = await open(
+    '/team/chat',
+    `<script src="/js/workspace-panel.js?v=3"></script>
+     <script>const vqrWorkspace = { toggle() { document.title = 'toggled'; } };</script>`,
+  );
+  expect(await page.$$eval('script[src]', all => all.map(script => script.getAttribute('src')))).toEqual([
+    '/js/workspace-panel.js?v=3',
+    '/team/js/agent-timeline.js',
+  ]);
+  await page.clock.runFor(3000);
+  await page.evaluate(() =>
+    document.body.insertAdjacentHTML('beforeend', '<i class="dialog-header">标题</i>'),
+  );
+  await page.clock.runFor(200);
+  expect(await page.textContent('.dialog-header')).toBe('🖥️ 工作区标题');
+  await page.click('#vqrWorkspaceBtn');
+  expect(await page.title()).toBe('toggled');
+});
+
+test('a title bar that comes after five seconds gets no button', async () => {
+  const page = await open('/chat', '');
+  await page.clock.runFor(5100);
+  await page.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<i class="app-header"></i>'));
+  await page.clock.runFor(1000);
+  expect(await page.locator('#vqrWorkspaceBtn').count()).toBe(0);
+});
