@@ -1,16 +1,27 @@
-// A window of the program.
+// A window of the program. What the program asks for holds at once; the browser's window follows.
 import { EventEmitter } from 'node:events';
 import type { BrowserWindowConstructorOptions, Rectangle } from 'electron';
+import type { CDPSession } from 'playwright-core';
 import { app } from './app';
+import { hasScreen } from './browser';
+import { screen } from './desktop';
 import { forgetWindow, openWindows } from './ending';
 import { preventable } from './events';
 import { WebContents } from './web-contents';
+import { type Placement, place, type WindowState, watchPlacement } from './window-frame';
 
-/** What a browser window can't do and is only noted. */
-export interface Traits {
+/** What a browser window can't do, as last asked for. */
+export interface Wishes {
   alwaysOnTop: boolean;
   level: string;
   ignoresMouse: boolean;
+}
+
+function centred(width: number, height: number): Rectangle {
+  const { workArea } = screen.getPrimaryDisplay();
+  const x = workArea.x + Math.round((workArea.width - width) / 2);
+  const y = workArea.y + Math.round((workArea.height - height) / 2);
+  return { x, y, width, height };
 }
 
 export class BrowserWindow extends EventEmitter {
@@ -24,26 +35,33 @@ export class BrowserWindow extends EventEmitter {
     BrowserWindow.getAllWindows().find(window => window.webContents === page) ?? null;
 
   readonly id = ++BrowserWindow.#lastId;
-  readonly webContents = new WebContents();
-  readonly traits: Traits;
+  readonly webContents: WebContents;
+  readonly wishes: Wishes;
   #bounds: Rectangle;
   #title: string;
   #visible: boolean;
-  #state: 'normal' | 'minimized' | 'maximized' | 'fullscreen' = 'normal';
+  #state: WindowState = 'normal';
   #destroyed = false;
+  #session: CDPSession | undefined;
+  #placed: Promise<unknown> = Promise.resolve();
 
   constructor(readonly options: BrowserWindowConstructorOptions = {}) {
     super();
-    const { x = 0, y = 0, width = 800, height = 600 } = options;
-    this.#bounds = { x, y, width, height };
-    this.#title = options.title ?? '';
-    this.#visible = options.show ?? true;
-    this.traits = { alwaysOnTop: options.alwaysOnTop ?? false, level: 'normal', ignoresMouse: false };
+    const { x, y, width = 800, height = 600, title = '', show = true, alwaysOnTop = false } = options;
+    this.#bounds = centred(width, height);
+    if (x !== undefined && y !== undefined) Object.assign(this.#bounds, { x, y });
+    this.#title = title;
+    this.#visible = show;
+    this.wishes = { alwaysOnTop, level: 'normal', ignoresMouse: false };
+    this.webContents = new WebContents(options.webPreferences?.preload);
+    this.webContents.once('opened', session => this.#follow(session));
+    this.webContents.once('dom-ready', () => this.emit('ready-to-show', preventable()));
     openWindows.set(this.id, this);
-    if (this.#visible) this.focus();
+    if (show) this.focus();
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
+  loadFile: WebContents['loadFile'] = (path, options) => this.webContents.loadFile(path, options);
 
   isDestroyed = () => this.#destroyed;
   isVisible = () => this.#visible && !this.#destroyed;
@@ -52,41 +70,86 @@ export class BrowserWindow extends EventEmitter {
   isMaximized = () => this.#state === 'maximized';
   isFullScreen = () => this.#state === 'fullscreen';
   isFocusable = () => this.options.focusable ?? true;
-  isAlwaysOnTop = () => this.traits.alwaysOnTop;
-  getBounds = () => ({ ...this.#bounds });
+  isAlwaysOnTop = () => this.wishes.alwaysOnTop;
   getTitle = () => this.#title;
-
-  setTitle(title: string): void {
-    this.#title = title;
-  }
-
+  getBounds = () => ({ ...this.#bounds });
   getPosition = () => [this.#bounds.x, this.#bounds.y];
   getSize = () => [this.#bounds.width, this.#bounds.height];
   setPosition = (x: number, y: number) => this.setBounds({ x, y });
   setSize = (width: number, height: number) => this.setBounds({ width, height });
 
-  setBounds(bounds: Partial<Rectangle>): void {
+  #follow(session: CDPSession): void {
+    this.#session = session;
+    this.#arrange();
+    const stop = hasScreen ? watchPlacement(session, placement => this.#adopt(placement)) : () => {};
+    this.webContents.on('touched', () => this.focus());
+    this.webContents.once('destroyed', () => {
+      stop();
+      this.destroy();
+    });
+  }
+
+  /** Brings the browser's window to where this one is. A hidden window is a minimised one there. */
+  #arrange(): void {
+    const session = this.#session;
+    if (!session) return;
+    this.#placed = this.#placed
+      .then(() => place(session, { bounds: this.#bounds, state: this.#visible ? this.#state : 'minimized' }))
+      .catch(() => {});
+  }
+
+  /** Takes over what a person did to the browser's window. */
+  #adopt({ bounds, state }: Placement): void {
+    if (!this.#visible) return;
+    if (state === 'normal') this.#move(bounds);
+    this.#enter(state);
+  }
+
+  #move(bounds: Rectangle): void {
     const before = this.#bounds;
-    this.#bounds = { ...before, ...bounds };
-    if (before.x !== this.#bounds.x || before.y !== this.#bounds.y) this.emit('move', preventable());
-    if (before.width !== this.#bounds.width || before.height !== this.#bounds.height) {
-      this.emit('resize', preventable());
+    this.#bounds = bounds;
+    if (before.x !== bounds.x || before.y !== bounds.y) this.emit('move', preventable());
+    if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize', preventable());
+  }
+
+  #enter(state: WindowState): void {
+    const before = this.#state;
+    if (state === before) return;
+    this.#state = state;
+    if (state === 'minimized') {
+      this.blur();
+      this.emit('minimize', preventable());
     }
+    if (before === 'minimized') this.emit('restore', preventable());
+    if (before === 'maximized' && state === 'normal') this.emit('unmaximize', preventable());
+    if (state === 'maximized') this.emit('maximize', preventable());
   }
 
-  setAlwaysOnTop(flag: boolean, level = 'floating'): void {
-    Object.assign(this.traits, { alwaysOnTop: flag, level: flag ? level : 'normal' });
+  setBounds(change: Partial<Rectangle>): void {
+    this.#move({ ...this.#bounds, ...change });
+    this.#arrange();
   }
 
-  setIgnoreMouseEvents(ignore: boolean): void {
-    this.traits.ignoresMouse = ignore;
+  #change(state: WindowState): void {
+    this.#enter(state);
+    this.#arrange();
   }
 
-  moveTop(): void {}
+  minimize = () => this.#change('minimized');
+  maximize = () => this.#change('maximized');
+  unmaximize = () => this.isMaximized() && this.#change('normal');
+  setFullScreen = (flag: boolean) => this.#change(flag ? 'fullscreen' : 'normal');
+
+  restore(): void {
+    const wasMinimized = this.isMinimized();
+    this.#change('normal');
+    if (wasMinimized) this.focus();
+  }
 
   show(): void {
     if (!this.#visible) {
       this.#visible = true;
+      this.#arrange();
       this.emit('show', preventable());
     }
     this.focus();
@@ -95,12 +158,15 @@ export class BrowserWindow extends EventEmitter {
   hide(): void {
     if (!this.#visible) return;
     this.#visible = false;
+    this.#arrange();
     this.emit('hide', preventable());
     this.blur();
   }
 
   focus(): void {
-    if (this.#destroyed || this.isFocused() || !this.isFocusable()) return;
+    if (this.#destroyed || !this.isFocusable()) return;
+    this.moveTop();
+    if (this.isFocused()) return;
     BrowserWindow.#focused?.blur();
     BrowserWindow.#focused = this;
     this.emit('focus', preventable());
@@ -112,34 +178,21 @@ export class BrowserWindow extends EventEmitter {
     this.emit('blur', preventable());
   }
 
-  minimize(): void {
-    if (this.isMinimized()) return;
-    this.#state = 'minimized';
-    this.blur();
-    this.emit('minimize', preventable());
+  moveTop = () => this.webContents.focus();
+
+  setTitle(title: string): void {
+    this.#title = title;
   }
 
-  maximize(): void {
-    if (this.isMaximized()) return;
-    this.#state = 'maximized';
-    this.emit('maximize', preventable());
+  setAlwaysOnTop(flag: boolean, level = 'floating'): void {
+    Object.assign(this.wishes, { alwaysOnTop: flag, level: flag ? level : 'normal' });
   }
 
-  unmaximize(): void {
-    if (!this.isMaximized()) return;
-    this.#state = 'normal';
-    this.emit('unmaximize', preventable());
+  setIgnoreMouseEvents(ignore: boolean): void {
+    this.wishes.ignoresMouse = ignore;
   }
 
-  restore(): void {
-    this.unmaximize();
-    if (!this.isMinimized()) return;
-    this.#state = 'normal';
-    this.emit('restore', preventable());
-    this.focus();
-  }
-
-  /** The page may keep the window open, and so may a listener of `close`. */
+  /** A listener of `close` may keep the window open. */
   close(): void {
     const event = preventable();
     this.emit('close', event);
@@ -150,6 +203,7 @@ export class BrowserWindow extends EventEmitter {
     if (this.#destroyed) return;
     this.blur();
     this.#destroyed = true;
+    this.webContents.close();
     this.emit('closed', preventable());
     forgetWindow(this.id, app);
   }

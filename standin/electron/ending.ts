@@ -23,7 +23,8 @@ export function relaunch({ args = process.argv.slice(1) }: RelaunchOptions = {})
 }
 
 export async function exit(code = 0): Promise<void> {
-  await Promise.allSettled(lastDuties.splice(0).map(duty => duty()));
+  quitting = true;
+  for (const duty of lastDuties.splice(0)) await duty();
   nextStart?.();
   process.exit(code);
 }

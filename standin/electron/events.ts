@@ -1,4 +1,5 @@
-// Event objects as the shell hands them to listeners.
+// Events as the shell gives them to listeners.
+import type { EventEmitter } from 'node:events';
 import type { Event } from 'electron';
 
 /** An event whose default a listener can prevent; `details` become members of it. */
@@ -11,4 +12,16 @@ export function preventable<Details extends object>(details: Details = {} as Det
     },
   };
   return event;
+}
+
+/** Emits what the browser reports: a listener's exception is the program's own and must not reach the browser's code. */
+export function announce(emitter: EventEmitter, name: string, ...args: unknown[]): boolean {
+  try {
+    return emitter.emit(name, ...args);
+  } catch (error) {
+    setImmediate(() => {
+      throw error;
+    });
+    return true;
+  }
 }

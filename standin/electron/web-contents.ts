@@ -1,18 +1,154 @@
 // The page of a window.
 import { EventEmitter } from 'node:events';
+import { resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { WebContents as ElectronContents, LoadFileOptions } from 'electron';
+import type { CDPSession, ConsoleMessage, Page } from 'playwright-core';
+import { app } from './app';
+import { installBridge } from './bridge-script';
+import { closePage, hasScreen, isOwnPage, openPage, WINDOW_ADDRESS } from './browser';
+import { announce, preventable } from './events';
+import { Navigation } from './navigation';
+import { routeRequests } from './requests';
+
+type WindowOpenHandler = Parameters<ElectronContents['setWindowOpenHandler']>[0];
+
+interface OpenPage {
+  page: Page;
+  session: CDPSession;
+  deliver(delivery: object): Promise<void>;
+}
+
+const LEVELS: Record<string, [level: number, name: string]> = {
+  debug: [0, 'debug'],
+  warning: [2, 'warning'],
+  error: [3, 'error'],
+};
 
 export class WebContents extends EventEmitter {
   static #lastId = 0;
   readonly id = ++WebContents.#lastId;
-  #url = '';
+  readonly navigation = new Navigation(this);
+  readonly #preload: string | undefined;
+  #page: Promise<OpenPage> | undefined;
+  #devTools = false;
+  #windowOpenHandler: WindowOpenHandler | undefined;
 
-  getURL = () => this.#url;
-
-  async loadURL(url: string): Promise<void> {
-    this.#url = url;
+  constructor(preload?: string) {
+    super();
+    this.#preload = preload;
   }
 
-  send(_channel: string, ..._args: unknown[]): void {}
+  getURL = () => this.navigation.url;
+  isLoading = () => this.navigation.loading;
+  isDevToolsOpened = () => this.#devTools;
+  setWindowOpenHandler = (handler: WindowOpenHandler) => {
+    this.#windowOpenHandler = handler;
+  };
 
-  setWindowOpenHandler(_handler: unknown): void {}
+  /** Draws itself again whenever it has to. */
+  invalidate = () => {};
+
+  async loadURL(url: string): Promise<void> {
+    const { session } = await this.#open();
+    await this.navigation.load(session, url);
+  }
+
+  loadFile(path: string, { query = {}, search = '' }: LoadFileOptions = {}): Promise<void> {
+    const url = pathToFileURL(resolve(app.getAppPath(), path));
+    url.search = search || new URLSearchParams(query).toString();
+    return this.loadURL(url.href);
+  }
+
+  reload(): void {
+    this.navigation.loading = true;
+    this.#use(({ session }) => session.send('Page.reload'));
+  }
+
+  /** Waits for a page that is still loading, as the shell does. */
+  async executeJavaScript(code: string): Promise<unknown> {
+    const { session } = await this.#open();
+    await this.navigation.settled();
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression: code,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) {
+      const { description = exceptionDetails.text } = exceptionDetails.exception ?? {};
+      throw new Error(description.replace(/\n {4}at [^]*/, '').replace(/^Error: /, ''));
+    }
+    return result.value;
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#use(({ deliver }) => deliver({ channel, args }));
+  }
+
+  focus(): void {
+    this.#use(({ session }) => session.send('Page.bringToFront'));
+  }
+
+  /** Developer tools belong to the browser's own keys; the program's wish is only noted. */
+  openDevTools(): void {
+    this.#devTools = true;
+  }
+
+  closeDevTools(): void {
+    this.#devTools = false;
+  }
+
+  close(): void {
+    this.#use(({ page, session }) => closePage(page, session));
+  }
+
+  /** Does something with the page if there is one; it may go away meanwhile. */
+  #use(action: (page: OpenPage) => Promise<unknown>): void {
+    this.#page?.then(action).catch(() => {});
+  }
+
+  #open(): Promise<OpenPage> {
+    this.#page ??= this.#openPage();
+    return this.#page;
+  }
+
+  async #openPage(): Promise<OpenPage> {
+    const { page, session } = await openPage();
+    await this.navigation.follow(session);
+    const [deliver] = await Promise.all([
+      installBridge(session, this, this.#preload),
+      routeRequests(session, this),
+    ]);
+    this.#watch(page, session);
+    this.emit('opened', session);
+    return { page, session, deliver };
+  }
+
+  #watch(page: Page, session: CDPSession): void {
+    const log = (type: string, message: string, lineNumber: number, sourceId: string) => {
+      const [level, name] = LEVELS[type] ?? [1, 'info'];
+      const details = preventable({ level: name, message, lineNumber, sourceId });
+      announce(this, 'console-message', details, level, message, lineNumber, sourceId);
+    };
+    page.on('console', (entry: ConsoleMessage) => {
+      const { url, lineNumber } = entry.location();
+      log(entry.type(), entry.text(), lineNumber, url);
+    });
+    page.on('pageerror', error => log('error', `Uncaught ${error.name}: ${error.message}`, 0, ''));
+    page.on('crash', () => {
+      announce(this, 'render-process-gone', preventable(), { reason: 'crashed', exitCode: 1 });
+    });
+    page.on('close', () => announce(this, 'destroyed'));
+    // A person answers the page's own message boxes; without a listener they would be dismissed at once.
+    if (hasScreen) page.on('dialog', () => {});
+
+    session.on('Page.windowOpen', ({ url }) => {
+      if (url !== WINDOW_ADDRESS) this.#windowOpenHandler?.({ url } as never);
+    });
+    // The browser can't be told to refuse a new window: it goes again as soon as it is there.
+    page.on('popup', popup => {
+      if (this.#windowOpenHandler && !isOwnPage(popup)) void popup.close();
+    });
+  }
 }

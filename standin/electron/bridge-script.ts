@@ -1,0 +1,91 @@
+// Installs the bridge script in front of a page and carries the messages between it and the main process.
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CDPSession } from 'playwright-core';
+import { announce, preventable } from './events';
+import { ipcMain, type PageMessage } from './ipc-main';
+import type { WebContents } from './web-contents';
+import { fromWire, toWire } from './wire';
+
+type Message =
+  | ({ kind: 'request'; request: number } & PageMessage)
+  | ({ kind: 'message' } & PageMessage)
+  | { kind: 'touched' };
+
+/** A page asks this address, on its own origin, for the answer to a synchronous message. */
+export const SYNC_ADDRESS = '/.shell/sync';
+const WORLD = 'bridge';
+
+const readScript = (name: string) => readFileSync(join(__dirname, `${name}.page.js`), 'utf8');
+
+/** The bridge script finds what a script without a sandbox may use: `require` for the shell, and the environment. */
+function composeBridge(linkName: string, preload: string | undefined): string {
+  const surroundings = { env: process.env, versions: process.versions, platform: process.platform };
+  return `if (window === window.top) {
+const linkName = ${JSON.stringify(linkName)};
+const syncAddress = ${JSON.stringify(SYNC_ADDRESS)};
+const process = ${JSON.stringify(surroundings)};
+${readScript('bridge-world')}
+((module, exports) => {
+${preload ? readFileSync(preload, 'utf8') : ''}
+})({ exports: {} }, {});
+}`;
+}
+
+export const eventFrom = (sender: WebContents) =>
+  preventable({
+    sender,
+    senderFrame: { url: sender.getURL() },
+    reply: (channel: string, ...args: unknown[]) => sender.send(channel, ...args),
+  }) as never;
+
+/** Answers a function that delivers to the bridge script of the present page, if it has one. */
+export async function installBridge(session: CDPSession, contents: WebContents, preload?: string) {
+  const linkName = randomUUID();
+  let world: number | undefined;
+
+  async function deliver(delivery: object): Promise<void> {
+    if (world === undefined) return;
+    const expression = `deliver(${JSON.stringify(toWire(delivery))})`;
+    // A page that has gone meanwhile needs no delivery.
+    await session.send('Runtime.evaluate', { expression, contextId: world }).catch(() => {});
+  }
+
+  async function answer(message: PageMessage & { request: number }): Promise<void> {
+    const { request, channel } = message;
+    try {
+      await deliver({ request, value: await ipcMain.request(message, eventFrom(contents)) });
+    } catch (error) {
+      console.error(`Error occurred in handler for '${channel}':`, error);
+      await deliver({ request, error: `Error invoking remote method '${channel}': ${error}` });
+    }
+  }
+
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name === WORLD && context.auxData?.['frameId'] === contents.navigation.mainFrame)
+      world = context.id;
+  });
+  session.on('Runtime.executionContextsCleared', () => {
+    world = undefined;
+  });
+  session.on('Runtime.bindingCalled', ({ payload }) => {
+    const message = fromWire(payload) as Message;
+    if (message.kind === 'request') void answer(message);
+    else if (message.kind === 'touched') contents.emit('touched');
+    else announce(ipcMain, message.channel, eventFrom(contents), ...message.args);
+  });
+
+  await Promise.all([
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: 'postToMain', executionContextName: WORLD }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `{ const linkName = ${JSON.stringify(linkName)};\n${readScript('page-world')}\n}`,
+    }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: composeBridge(linkName, preload),
+      worldName: WORLD,
+    }),
+  ]);
+  return deliver;
+}

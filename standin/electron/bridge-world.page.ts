@@ -1,0 +1,76 @@
+// What a bridge script finds in its own world: the `electron` module with its end of the channels.
+import type { ContextBridge, IpcRenderer } from 'electron';
+import { fromWire, toWire } from './wire';
+import { linkWorlds } from './world-link';
+
+/** Set around this script when it is installed. */
+declare const linkName: string;
+declare const postToMain: (message: string) => void;
+declare const syncAddress: string;
+
+type Listener = (event: object, ...args: unknown[]) => void;
+type Settle = { resolve(value: unknown): void; reject(reason: unknown): void };
+
+/** What the main process sends: a push, or the outcome of a request. */
+type Delivery =
+  | { channel: string; args: unknown[] }
+  | { request: number; value: unknown }
+  | { request: number; error: string };
+
+const { expose } = linkWorlds(window, `${linkName}-bridge`, `${linkName}-page`);
+const requests: Settle[] = [];
+const listeners = new Map<string, Set<Listener>>();
+
+const post = (message: object) => postToMain(toWire(message));
+
+/** The page waits for a request to an address that only the shell answers. */
+function sendSync(channel: string, ...args: unknown[]): unknown {
+  const request = new XMLHttpRequest();
+  const base = location.protocol.startsWith('http') ? location.origin : 'http://shell.invalid';
+  request.open('POST', base + syncAddress, false);
+  request.send(toWire({ channel, args }));
+  return fromWire(request.responseText);
+}
+
+const ipcRenderer = {
+  invoke: (channel, ...args) =>
+    new Promise((resolve, reject) => {
+      const request = requests.push({ resolve, reject }) - 1;
+      post({ kind: 'request', request, channel, args });
+    }),
+  send: (channel, ...args) => post({ kind: 'message', channel, args }),
+  sendSync,
+  on(channel, listener) {
+    listeners.set(channel, (listeners.get(channel) ?? new Set()).add(listener as Listener));
+    return this as IpcRenderer;
+  },
+  removeListener(channel, listener) {
+    listeners.get(channel)?.delete(listener as Listener);
+    return this as IpcRenderer;
+  },
+} satisfies Partial<IpcRenderer>;
+
+const contextBridge = { exposeInMainWorld: expose } satisfies Partial<ContextBridge>;
+
+function deliver(text: string): void {
+  const delivery = fromWire(text) as Delivery;
+  if ('channel' in delivery) {
+    for (const listener of [...(listeners.get(delivery.channel) ?? [])]) listener({}, ...delivery.args);
+    return;
+  }
+  const { resolve, reject } = requests[delivery.request]!;
+  delete requests[delivery.request];
+  if ('error' in delivery) reject(new Error(delivery.error));
+  else resolve(delivery.value);
+}
+
+// Keyboard focus is always pretended for the page, so a person's change of window shows in where they press.
+addEventListener('pointerdown', () => post({ kind: 'touched' }), true);
+
+Object.assign(globalThis, {
+  deliver,
+  require: (name: string) => {
+    if (name === 'electron') return { contextBridge, ipcRenderer };
+    throw new Error(`module not found: ${name}`);
+  },
+});

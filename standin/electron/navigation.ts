@@ -1,0 +1,107 @@
+// Follows what the page of a window loads, and announces it the way the shell does.
+import { type EventEmitter, once } from 'node:events';
+import type { CDPSession } from 'playwright-core';
+import { announce, preventable } from './events';
+
+/** The network's codes for failed loads, as far as pages meet them; others count as a plain failure. */
+const FAILURE_CODES: Record<string, number> = {
+  ERR_ABORTED: -3,
+  ERR_TIMED_OUT: -7,
+  ERR_ACCESS_DENIED: -10,
+  ERR_BLOCKED_BY_CLIENT: -20,
+  ERR_CONNECTION_CLOSED: -100,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_CONNECTION_FAILED: -104,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+  ERR_ADDRESS_UNREACHABLE: -109,
+};
+
+/** What became of a document's request: the server's status, or the browser's reason such as `ConnectionRefused`. */
+export type Outcome = number | string;
+
+const describeFailure = (reason: Outcome) => `ERR${`${reason}`.replace(/[A-Z]/g, '_$&').toUpperCase()}`;
+
+export class Navigation {
+  mainFrame = '';
+  url = '';
+  loading = false;
+  #refused = '';
+  #failed = false;
+  readonly #outcomes = new Map<string, Outcome>();
+
+  constructor(readonly contents: EventEmitter) {}
+
+  noteOutcome = (frame: string, outcome: Outcome) => void this.#outcomes.set(frame, outcome);
+
+  /** Whether a listener has refused the navigation that this request belongs to. */
+  refuses = (frame: string, url: string) => frame === this.mainFrame && url === this.#refused;
+
+  async follow(session: CDPSession): Promise<void> {
+    const { frameTree } = await session.send('Page.getFrameTree');
+    this.mainFrame = frameTree.frame.id;
+    const isMain = (frame: string) => frame === this.mainFrame;
+
+    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+      if (isMain(frameId) && disposition === 'currentTab') this.#ask(url);
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      this.#arrive(frame.id, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (isMain(frameId)) this.url = url;
+    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (isMain(frameId)) this.loading = true;
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (!isMain(frameId)) return;
+      this.loading = false;
+      announce(this.contents, 'did-stop-loading');
+    });
+    session.on('Page.domContentEventFired', () => announce(this.contents, 'dom-ready', preventable()));
+    session.on('Page.loadEventFired', () => {
+      if (!this.#failed) announce(this.contents, 'did-finish-load', preventable());
+    });
+    await session.send('Page.enable');
+  }
+
+  #ask(url: string): void {
+    const event = preventable({ url, isSameDocument: false, isMainFrame: true, frame: null });
+    announce(this.contents, 'will-navigate', event, url);
+    this.#refused = event.defaultPrevented ? url : '';
+  }
+
+  #arrive(frame: string, url: string, unreachable?: string): void {
+    const isMainFrame = frame === this.mainFrame;
+    const outcome = this.#outcomes.get(frame) ?? 'Failed';
+    this.#outcomes.delete(frame);
+    if (isMainFrame) {
+      this.url = unreachable ?? url;
+      this.#failed = unreachable !== undefined;
+    }
+    if (unreachable !== undefined) {
+      const description = describeFailure(outcome);
+      const code = FAILURE_CODES[description] ?? -2;
+      announce(this.contents, 'did-fail-load', preventable(), code, description, unreachable, isMainFrame);
+    } else if (isMainFrame) {
+      const status = typeof outcome === 'number' ? outcome : -1;
+      announce(this.contents, 'did-navigate', preventable(), url, status, '');
+    }
+  }
+
+  /** Loads an address for the program itself, which no listener is asked about. */
+  async load(session: CDPSession, url: string): Promise<void> {
+    this.loading = true;
+    this.#refused = '';
+    const stopped = once(this.contents, 'did-stop-loading');
+    const { errorText } = await session.send('Page.navigate', { url });
+    await stopped;
+    if (errorText) throw new Error(`${errorText.replace('net::', '')} loading '${url}'`);
+  }
+
+  async settled(): Promise<void> {
+    if (this.loading) await once(this.contents, 'did-stop-loading');
+  }
+}

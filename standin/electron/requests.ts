@@ -1,0 +1,163 @@
+// What passes between a page and the network: the program's hooks, its own address schemes, synchronous messages.
+import type { CDPSession } from 'playwright-core';
+import { eventFrom, SYNC_ADDRESS } from './bridge-script';
+import { ipcMain, type PageMessage } from './ipc-main';
+import { requestHooks, type SchemeHandler, schemeHandlers } from './session';
+import type { WebContents } from './web-contents';
+import { fromWire, toWire } from './wire';
+
+/** A request that the browser holds: on its way out, or with the response's headers there. */
+interface HeldRequest {
+  requestId: string;
+  frameId: string;
+  resourceType: string;
+  request: { url: string; method: string; headers: Record<string, string>; postData?: string };
+  responseStatusCode?: number;
+  responseStatusText?: string;
+  responseErrorReason?: string;
+  responseHeaders?: HeaderEntry[];
+}
+
+interface HeaderEntry {
+  name: string;
+  value: string;
+}
+
+/** Media players fetch the rest of a shortened part themselves, so a long film never lies in memory whole. */
+const LARGEST_PART = 4 * 1024 * 1024;
+
+const toEntries = (headers: Record<string, string | string[]>): HeaderEntry[] =>
+  Object.entries(headers).flatMap(([name, values]) => [values].flat().map(value => ({ name, value })));
+
+function toRecord(entries: HeaderEntry[] = []): Record<string, string[]> {
+  const record: Record<string, string[]> = {};
+  for (const { name, value } of entries) record[name] = [...(record[name] ?? []), value];
+  return record;
+}
+
+/** Calls a hook the way the shell does: with the request's details and a callback for its wishes. */
+function ask<Details, Wishes>(
+  hook: ((details: Details, callback: (wishes: Wishes) => void) => void) | undefined,
+  details: object,
+): Promise<Partial<Wishes>> {
+  return new Promise(resolve => (hook ? hook(details as Details, resolve) : resolve({})));
+}
+
+async function readPart(response: Response): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (response.status === 206 && size >= LARGEST_PART) break;
+  }
+  return Buffer.concat(chunks);
+}
+
+async function serve(handler: SchemeHandler, { url, method, headers }: HeldRequest['request']) {
+  const response = await handler(new Request(url, { method, headers }));
+  const body = await readPart(response);
+  const sent = new Headers(response.headers);
+  const [, start, size] = /^bytes (\d+)-\d+\/(\d+)$/.exec(sent.get('content-range') ?? '') ?? [];
+  if (start && body.length > 0) {
+    sent.set('content-range', `bytes ${start}-${Number(start) + body.length - 1}/${size}`);
+    sent.set('content-length', `${body.length}`);
+  }
+  return {
+    responseCode: response.status,
+    responseHeaders: [...sent].map(([name, value]) => ({ name, value })),
+    body: body.toString('base64'),
+  };
+}
+
+async function answerMessage(contents: WebContents, text: string) {
+  const value = await ipcMain.waitForReturnValue(fromWire(text) as PageMessage, eventFrom(contents));
+  return {
+    responseCode: 200,
+    responseHeaders: toEntries({ 'access-control-allow-origin': '*', 'content-type': 'text/plain' }),
+    body: Buffer.from(toWire(value)).toString('base64'),
+  };
+}
+
+export async function routeRequests(session: CDPSession, contents: WebContents): Promise<void> {
+  const describe = ({ request, resourceType, frameId }: HeldRequest) => ({
+    id: 0,
+    url: request.url,
+    method: request.method,
+    webContentsId: contents.id,
+    webContents: contents,
+    resourceType:
+      frameId === contents.navigation.mainFrame && resourceType === 'Document' ? 'mainFrame' : resourceType,
+    referrer: request.headers['Referer'] ?? '',
+    timestamp: Date.now(),
+  });
+
+  async function send(held: HeldRequest): Promise<unknown> {
+    const { requestId, request } = held;
+    const fail = (errorReason: 'Aborted' | 'BlockedByClient') =>
+      session.send('Fetch.failRequest', { requestId, errorReason });
+
+    if (new URL(request.url).pathname === SYNC_ADDRESS) {
+      const answer = await answerMessage(contents, request.postData ?? '');
+      return session.send('Fetch.fulfillRequest', { requestId, ...answer });
+    }
+    const handler = schemeHandlers.get(new URL(request.url).protocol.slice(0, -1));
+    if (handler) {
+      return session.send('Fetch.fulfillRequest', { requestId, ...(await serve(handler, request)) });
+    }
+    if (contents.navigation.refuses(held.frameId, request.url)) return fail('Aborted');
+
+    const details = describe(held);
+    const first = await ask(requestHooks.onBeforeRequest, details);
+    if (first.cancel) return fail('BlockedByClient');
+    if (first.redirectURL) {
+      const responseHeaders = toEntries({ location: first.redirectURL, 'access-control-allow-origin': '*' });
+      return session.send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders });
+    }
+    const second = await ask(requestHooks.onBeforeSendHeaders, {
+      ...details,
+      requestHeaders: { ...request.headers },
+    });
+    if (second.cancel) return fail('BlockedByClient');
+    const headers = second.requestHeaders && toEntries(second.requestHeaders);
+    return session.send('Fetch.continueRequest', { requestId, ...(headers && { headers }) });
+  }
+
+  async function receive(held: HeldRequest): Promise<unknown> {
+    const { requestId, responseStatusCode, responseStatusText = '' } = held;
+    if (held.resourceType === 'Document') {
+      contents.navigation.noteOutcome(
+        held.frameId,
+        responseStatusCode ?? held.responseErrorReason ?? 'Failed',
+      );
+    }
+    if (responseStatusCode === undefined) {
+      return session.send('Fetch.continueRequest', { requestId });
+    }
+    const { responseHeaders } = await ask(requestHooks.onHeadersReceived, {
+      ...describe(held),
+      statusCode: responseStatusCode,
+      statusLine: `HTTP/1.1 ${responseStatusCode} ${responseStatusText}`,
+      responseHeaders: toRecord(held.responseHeaders),
+    });
+    const change = responseHeaders && {
+      responseCode: responseStatusCode,
+      responseHeaders: toEntries(responseHeaders),
+    };
+    return session.send('Fetch.continueResponse', { requestId, ...change });
+  }
+
+  session.on('Fetch.requestPaused', held => {
+    const arrived = held.responseStatusCode !== undefined || held.responseErrorReason !== undefined;
+    // A page that goes away takes its requests along; a hook's own failure lets the request fail.
+    (arrived ? receive(held) : send(held)).catch(() =>
+      session.send('Fetch.failRequest', { requestId: held.requestId, errorReason: 'Failed' }).catch(() => {}),
+    );
+  });
+  await session.send('Fetch.enable', {
+    patterns: [
+      { urlPattern: '*', requestStage: 'Request' },
+      { urlPattern: '*', requestStage: 'Response' },
+    ],
+  });
+}

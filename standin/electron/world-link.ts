@@ -1,0 +1,84 @@
+// Links the bridge's script world with the page's. They share the document and nothing else, so calls travel as
+// events: values arrive as copies, functions stay callable from the other side.
+import { type Codec, fromWire, toWire } from './wire';
+
+type Callable = (...args: unknown[]) => unknown;
+type Settle = { resolve(value: unknown): void; reject(reason: unknown): void };
+type Outcome = { value: unknown } | { error: unknown };
+type Message =
+  | ({ kind: 'answer' } & Outcome)
+  | ({ kind: 'settled'; id: number } & Outcome)
+  | { kind: 'call'; id: number; args: unknown[] }
+  | { kind: 'expose'; name: string; api: unknown };
+
+const isPromise = (value: unknown): value is Promise<unknown> =>
+  typeof (value as Promise<unknown> | null)?.then === 'function';
+
+/** `incoming` and `outgoing` name the events of the two directions; the other world has them the other way round. */
+export function linkWorlds(
+  shared: EventTarget,
+  incoming: string,
+  outgoing: string,
+  onExposed: (name: string, api: unknown) => void = () => {},
+) {
+  const functions: Callable[] = [];
+  const pending = new Map<number, Settle>();
+  let promises = 0;
+  let answer = { value: undefined } as Outcome;
+
+  const post = (message: Message) =>
+    shared.dispatchEvent(new CustomEvent(outgoing, { detail: toWire(message, codec) }));
+
+  function announce(promise: Promise<unknown>): number {
+    const id = ++promises;
+    promise.then(
+      value => post({ kind: 'settled', id, value }),
+      error => post({ kind: 'settled', id, error }),
+    );
+    return id;
+  }
+
+  function callThere(id: number, args: unknown[]): unknown {
+    answer = { error: new Error('An object could not be cloned.') } as Outcome;
+    post({ kind: 'call', id, args });
+    if ('error' in answer) throw answer.error;
+    return answer.value;
+  }
+
+  const codec: Codec = {
+    pack: value => {
+      if (typeof value === 'function') return { $: 'function', value: functions.push(value as Callable) - 1 };
+      return isPromise(value) ? { $: 'promise', value: announce(value) } : undefined;
+    },
+    unpack: (kind, value) => {
+      const id = value as number;
+      if (kind === 'function') return (...args: unknown[]) => callThere(id, args);
+      return new Promise((resolve, reject) => pending.set(id, { resolve, reject }));
+    },
+  };
+
+  function callHere({ id, args }: { id: number; args: unknown[] }): Outcome {
+    try {
+      return { value: functions[id]!(...args) };
+    } catch (error) {
+      return { error };
+    }
+  }
+
+  function settle(id: number, outcome: Outcome): void {
+    const promise = pending.get(id);
+    pending.delete(id);
+    if ('error' in outcome) promise?.reject(outcome.error);
+    else promise?.resolve(outcome.value);
+  }
+
+  shared.addEventListener(incoming, event => {
+    const message = fromWire((event as CustomEvent<string>).detail, codec) as Message;
+    if (message.kind === 'call') post({ kind: 'answer', ...callHere(message) });
+    else if (message.kind === 'answer') answer = message;
+    else if (message.kind === 'settled') settle(message.id, message);
+    else onExposed(message.name, message.api);
+  });
+
+  return { expose: (name: string, api: unknown) => post({ kind: 'expose', name, api }) };
+}

@@ -1,0 +1,191 @@
+import { writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { app, BrowserWindow, ipcMain, protocol, session } from 'electron';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { closeBrowser } from '../../standin/electron/browser';
+
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+const BRIDGE = `
+const { contextBridge, ipcRenderer } = require('electron');
+contextBridge.exposeInMainWorld('desktop', {
+  start: ipcRenderer.sendSync('start-data', undefined),
+  constants: { list: [1, 2] },
+  request: (...args) => ipcRenderer.invoke('request', ...args),
+  missing: () => ipcRenderer.invoke('missing'),
+  tell: text => ipcRenderer.send('told', text),
+  subscribe: callback => {
+    const listener = (_event, value) => callback(value);
+    ipcRenderer.on('news', listener);
+    return () => ipcRenderer.removeListener('news', listener);
+  },
+  open: async () => ({ status: 200, read: async () => 'body' }),
+});`;
+
+let site: Server;
+let address: string;
+const received: { url: string; client: unknown }[] = [];
+
+beforeAll(async () => {
+  site = createServer((request, response) => {
+    received.push({ url: request.url!, client: request.headers['x-client'] });
+    response.setHeader('content-type', 'text/html');
+    response.end(
+      `<title>Page</title><script>early = [typeof desktop, typeof require, desktop?.start]</script>`,
+    );
+  }).listen(0);
+  await new Promise(resolve => site.once('listening', resolve));
+  address = `http://localhost:${(site.address() as AddressInfo).port}`;
+  writeFileSync(join(app.getPath('userData'), 'bridge.js'), BRIDGE);
+  ipcMain.on('start-data', (event, ...args) => {
+    event.returnValue = { args };
+  });
+});
+
+afterAll(async () => {
+  await closeBrowser();
+  site.close();
+});
+
+const openWindow = () =>
+  new BrowserWindow({ webPreferences: { preload: join(app.getPath('userData'), 'bridge.js') } });
+
+describe('a page and its bridge', () => {
+  let window: BrowserWindow;
+  const run = (script: string) => window.webContents.executeJavaScript(script);
+
+  beforeEach(async () => {
+    window = openWindow();
+    await window.loadURL(`${address}/chat`);
+    return () => window.destroy();
+  });
+
+  it('has the bridge before its own scripts, read-only, in a world of its own', async () => {
+    expect(await run('early')).toEqual(['object', 'undefined', { args: [null] }]);
+    expect(await run('desktop.constants.list.push(3)').catch(error => error.message)).toContain('extensible');
+    await run('desktop = 1; desktop.request = 2');
+    expect(await run('typeof desktop.request')).toBe('function');
+  });
+
+  it('gets answers, failures and functions through channels', async () => {
+    ipcMain.handle('request', (event, ...args) => ({ from: event.senderFrame?.url, args }));
+    const told = vi.fn();
+    ipcMain.once('told', (event, text) => told(event.sender === window.webContents, text));
+
+    expect(await run('desktop.request(1, undefined, { deep: [new Date(0)] })')).toEqual({
+      from: `${address}/chat`,
+      args: [1, null, { deep: [{}] }],
+    });
+    expect(await run('desktop.missing()').catch(error => error.message)).toBe(
+      `Error invoking remote method 'missing': Error: No handler registered for 'missing'`,
+    );
+    expect(await run('desktop.open().then(answer => answer.read())')).toBe('body');
+    await run('desktop.tell("hello")');
+    await vi.waitFor(() => expect(told).toHaveBeenCalledWith(true, 'hello'));
+  });
+
+  it('hears pushes until it unsubscribes', async () => {
+    await run('news = []; end = desktop.subscribe(value => news.push(value)); 0');
+    window.webContents.send('news', { count: 1 });
+    expect(await run('news')).toEqual([{ count: 1 }]);
+    await run('end()');
+    window.webContents.send('news', { count: 2 });
+    expect(await run('news')).toEqual([{ count: 1 }]);
+  });
+
+  it('asks before it goes elsewhere and opens no window that is refused', async () => {
+    const asked: string[] = [];
+    window.webContents.on('will-navigate', event => {
+      asked.push(event.url);
+      if (event.url.endsWith('/away')) event.preventDefault();
+    });
+    window.webContents.setWindowOpenHandler(({ url }) => {
+      asked.push(url);
+      return { action: 'deny' };
+    });
+    await run('location.href = "/away"; 0');
+    await run('open("/popup"); 0');
+    await run('location.href = "/login"; 0');
+    await vi.waitFor(() => expect(window.webContents.getURL()).toBe(`${address}/login`));
+    expect(asked).toEqual([`${address}/away`, `${address}/popup`, `${address}/login`]);
+    expect(received.map(request => request.url)).not.toContain('/away');
+  });
+});
+
+describe('the network profile', () => {
+  it('lets the program change headers and serve its own scheme', async () => {
+    protocol.handle('localfile', async request => {
+      const body = new URL(request.url).searchParams.get('p') === 'dot' ? PIXEL : null;
+      return new Response(body, { headers: { 'content-type': 'image/png' } });
+    });
+    session.defaultSession.webRequest.onBeforeSendHeaders((details, answer) =>
+      answer({ requestHeaders: { ...details.requestHeaders, 'X-Client': 'desktop/1' } }),
+    );
+    session.defaultSession.webRequest.onHeadersReceived((details, answer) =>
+      answer({ responseHeaders: { ...details.responseHeaders, 'X-Seen': [`${details.statusCode}`] } }),
+    );
+    const window = openWindow();
+    await window.loadURL(`${address}/headers`);
+    expect(received).toContainEqual({ url: '/headers', client: 'desktop/1' });
+    const script = `fetch('/').then(answer => answer.headers.get('x-seen'))`;
+    expect(await window.webContents.executeJavaScript(script)).toBe('200');
+    const width = `new Promise(resolve => {
+      const image = new Image();
+      image.onload = image.onerror = () => resolve(image.naturalWidth);
+      image.src = 'localfile://video/?p=dot';
+    })`;
+    expect(await window.webContents.executeJavaScript(width)).toBe(1);
+    window.destroy();
+  });
+
+  it('reports a page that can not be reached', async () => {
+    const window = openWindow();
+    const failed = vi.fn();
+    window.webContents.on('did-fail-load', (_event, code, description, url) =>
+      failed(code, description, url),
+    );
+    const free = createServer().listen(0);
+    const { port } = free.address() as AddressInfo;
+    await new Promise(resolve => free.close(resolve));
+    await expect(window.loadURL(`http://localhost:${port}/`)).rejects.toThrow('ERR_CONNECTION_REFUSED');
+    expect(failed).toHaveBeenCalledWith(-102, 'ERR_CONNECTION_REFUSED', `http://localhost:${port}/`);
+    window.destroy();
+  });
+});
+
+describe('windows', () => {
+  it('keep their place and state, and tell of every change', async () => {
+    const window = new BrowserWindow({ x: 40, y: 30, width: 500, height: 400 });
+    const heard: string[] = [];
+    for (const name of [
+      'move',
+      'resize',
+      'minimize',
+      'restore',
+      'maximize',
+      'unmaximize',
+      'closed',
+    ] as const) {
+      window.on(name as 'move', () => heard.push(name));
+    }
+    await window.loadURL(`${address}/`);
+    window.setBounds({ x: 60, width: 520 });
+    window.minimize();
+    expect([window.isMinimized(), window.isFocused()]).toEqual([true, false]);
+    window.restore();
+    window.maximize();
+    window.unmaximize();
+    expect(window.getBounds()).toEqual({ x: 60, y: 30, width: 520, height: 400 });
+    await vi.waitFor(async () =>
+      expect(await window.webContents.executeJavaScript('[outerWidth, outerHeight]')).toEqual([520, 400]),
+    );
+    window.close();
+    await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
+    expect(heard).toEqual(['move', 'resize', 'minimize', 'restore', 'maximize', 'unmaximize', 'closed']);
+  });
+});
