@@ -77,7 +77,7 @@ export class WebContents extends EventEmitter {
     });
     if (exceptionDetails) {
       const { description = exceptionDetails.text } = exceptionDetails.exception ?? {};
-      throw new Error(description.replace(/\n {4}at [^]*/, '').replace(/^Error: /, ''));
+      throw new Error(description.replace(/\n {4}at .*/s, '').replace(/^Error: /, ''));
     }
     return result.value;
   }
