@@ -4,9 +4,15 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CDPSession } from 'playwright-core';
 import { announce, preventable } from './events';
-import { ipcMain, type PageMessage } from './ipc-main';
+import { ipcMain } from './ipc-main';
 import type { WebContents } from './web-contents';
 import { fromWire, toWire } from './wire';
+
+/** What a page asks or tells, as its bridge script sent it. */
+export interface PageMessage {
+  channel: string;
+  args: unknown[];
+}
 
 type Message =
   | ({ kind: 'request'; request: number } & PageMessage)
@@ -52,10 +58,9 @@ export async function installBridge(session: CDPSession, contents: WebContents, 
     await session.send('Runtime.evaluate', { expression, contextId: world }).catch(() => {});
   }
 
-  async function answer(message: PageMessage & { request: number }): Promise<void> {
-    const { request, channel } = message;
+  async function answer({ request, channel, args }: PageMessage & { request: number }): Promise<void> {
     try {
-      await deliver({ request, value: await ipcMain.request(message, eventFrom(contents)) });
+      await deliver({ request, value: await ipcMain.request(channel, eventFrom(contents), ...args) });
     } catch (error) {
       console.error(`Error occurred in handler for '${channel}':`, error);
       await deliver({ request, error: `Error invoking remote method '${channel}': ${error}` });

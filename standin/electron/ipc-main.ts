@@ -5,12 +5,6 @@ import { announce } from './events';
 
 type Handler = Parameters<IpcMain['handle']>[1];
 
-/** What a page asks or tells, as its bridge script sent it. */
-export interface PageMessage {
-  channel: string;
-  args: unknown[];
-}
-
 class MainChannels extends EventEmitter implements Pick<IpcMain, 'handle' | 'removeHandler'> {
   readonly #handlers = new Map<string, Handler>();
 
@@ -26,14 +20,14 @@ class MainChannels extends EventEmitter implements Pick<IpcMain, 'handle' | 'rem
   }
 
   /** A page's request, or a test's in place of a page: the handler's answer. */
-  async request({ channel, args }: PageMessage, event: IpcMainInvokeEvent): Promise<unknown> {
+  async request(channel: string, event: IpcMainInvokeEvent, ...args: unknown[]): Promise<unknown> {
     const handler = this.#handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);
     return handler(event, ...args);
   }
 
   /** A page that waits for the return value; without a listener there is none. */
-  waitForReturnValue({ channel, args }: PageMessage, event: IpcMainEvent): Promise<unknown> {
+  waitForReturnValue(channel: string, event: IpcMainEvent, ...args: unknown[]): Promise<unknown> {
     return new Promise(resolve => {
       Object.defineProperty(event, 'returnValue', { set: resolve });
       if (!announce(this, channel, event, ...args)) resolve(null);

@@ -1,7 +1,7 @@
 // What passes between a page and the network: the program's hooks, its own address schemes, synchronous messages.
 import type { CDPSession } from 'playwright-core';
-import { eventFrom, SYNC_ADDRESS } from './bridge-script';
-import { ipcMain, type PageMessage } from './ipc-main';
+import { eventFrom, type PageMessage, SYNC_ADDRESS } from './bridge-script';
+import { ipcMain } from './ipc-main';
 import { requestHooks, type SchemeHandler, schemeHandlers } from './session';
 import type { WebContents } from './web-contents';
 import { fromWire, toWire } from './wire';
@@ -71,7 +71,8 @@ async function serve(handler: SchemeHandler, { url, method, headers }: HeldReque
 }
 
 async function answerMessage(contents: WebContents, text: string) {
-  const value = await ipcMain.waitForReturnValue(fromWire(text) as PageMessage, eventFrom(contents));
+  const { channel, args } = fromWire(text) as PageMessage;
+  const value = await ipcMain.waitForReturnValue(channel, eventFrom(contents), ...args);
   return {
     responseCode: 200,
     responseHeaders: toEntries({ 'access-control-allow-origin': '*', 'content-type': 'text/plain' }),
