@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { app } from 'electron';
 import { afterAll } from 'vitest';
+import { closeBrowser } from '../standin/electron/browser';
 import '../standin/register';
 
 process.env['PATH'] =
@@ -11,4 +12,7 @@ process.env['PATH'] =
 
 const userData = mkdtempSync(join(tmpdir(), 'vqr-test-'));
 app.setPath('userData', userData);
-afterAll(() => rmSync(userData, { recursive: true, force: true }));
+afterAll(async () => {
+  await closeBrowser();
+  rmSync(userData, { recursive: true, force: true });
+});

@@ -1,6 +1,6 @@
 // A window of the program. What the program asks for holds at once; the browser's window follows.
 import { EventEmitter } from 'node:events';
-import type { BrowserWindowConstructorOptions, Rectangle } from 'electron';
+import type { BrowserWindowConstructorOptions, LoadFileOptions, Rectangle } from 'electron';
 import type { CDPSession } from 'playwright-core';
 import { app } from './app';
 import { hasScreen } from './browser';
@@ -60,9 +60,6 @@ export class BrowserWindow extends EventEmitter {
     if (show) this.focus();
   }
 
-  loadURL = (url: string) => this.webContents.loadURL(url);
-  loadFile: WebContents['loadFile'] = (path, options) => this.webContents.loadFile(path, options);
-
   isDestroyed = () => this.#destroyed;
   isVisible = () => this.#visible && !this.#destroyed;
   isFocused = () => BrowserWindow.#focused === this;
@@ -75,8 +72,6 @@ export class BrowserWindow extends EventEmitter {
   getBounds = () => ({ ...this.#bounds });
   getPosition = () => [this.#bounds.x, this.#bounds.y];
   getSize = () => [this.#bounds.width, this.#bounds.height];
-  setPosition = (x: number, y: number) => this.setBounds({ x, y });
-  setSize = (width: number, height: number) => this.setBounds({ width, height });
 
   #follow(session: CDPSession): void {
     this.#session = session;
@@ -125,9 +120,25 @@ export class BrowserWindow extends EventEmitter {
     if (state === 'maximized') this.emit('maximize', preventable());
   }
 
+  loadURL(url: string): Promise<void> {
+    return this.webContents.loadURL(url);
+  }
+
+  loadFile(path: string, options?: LoadFileOptions): Promise<void> {
+    return this.webContents.loadFile(path, options);
+  }
+
   setBounds(change: Partial<Rectangle>): void {
     this.#move({ ...this.#bounds, ...change });
     this.#arrange();
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y });
+  }
+
+  setSize(width: number, height: number): void {
+    this.setBounds({ width, height });
   }
 
   #change(state: WindowState): void {
@@ -135,10 +146,17 @@ export class BrowserWindow extends EventEmitter {
     this.#arrange();
   }
 
-  minimize = () => this.#change('minimized');
-  maximize = () => this.#change('maximized');
-  unmaximize = () => this.isMaximized() && this.#change('normal');
-  setFullScreen = (flag: boolean) => this.#change(flag ? 'fullscreen' : 'normal');
+  minimize(): void {
+    this.#change('minimized');
+  }
+
+  maximize(): void {
+    this.#change('maximized');
+  }
+
+  unmaximize(): void {
+    if (this.isMaximized()) this.#change('normal');
+  }
 
   restore(): void {
     const wasMinimized = this.isMinimized();
@@ -178,7 +196,9 @@ export class BrowserWindow extends EventEmitter {
     this.emit('blur', preventable());
   }
 
-  moveTop = () => this.webContents.focus();
+  moveTop(): void {
+    this.#session?.send('Page.bringToFront').catch(() => {});
+  }
 
   setTitle(title: string): void {
     this.#title = title;

@@ -91,10 +91,14 @@ export class Navigation {
     }
   }
 
-  /** Loads an address for the program itself, which no listener is asked about. */
-  async load(session: CDPSession, url: string): Promise<void> {
+  /** The program itself goes to an address; no listener is asked about it. */
+  announceLoad(url: string): void {
+    this.url = url;
     this.loading = true;
     this.#refused = '';
+  }
+
+  async load(session: CDPSession, url: string): Promise<void> {
     const stopped = once(this.contents, 'did-stop-loading');
     const { errorText } = await session.send('Page.navigate', { url });
     await stopped;

@@ -42,14 +42,12 @@ export class WebContents extends EventEmitter {
   getURL = () => this.navigation.url;
   isLoading = () => this.navigation.loading;
   isDevToolsOpened = () => this.#devTools;
-  setWindowOpenHandler = (handler: WindowOpenHandler) => {
-    this.#windowOpenHandler = handler;
-  };
 
   /** Draws itself again whenever it has to. */
-  invalidate = () => {};
+  invalidate(): void {}
 
   async loadURL(url: string): Promise<void> {
+    this.navigation.announceLoad(url);
     const { session } = await this.#open();
     await this.navigation.load(session, url);
   }
@@ -61,8 +59,12 @@ export class WebContents extends EventEmitter {
   }
 
   reload(): void {
-    this.navigation.loading = true;
+    this.navigation.announceLoad(this.getURL());
     this.#use(({ session }) => session.send('Page.reload'));
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler): void {
+    this.#windowOpenHandler = handler;
   }
 
   /** Waits for a page that is still loading, as the shell does. */
