@@ -31,7 +31,7 @@ def existing_file(path, missing="视频路径为空"):
 
 def probe(path):
     """What the file holds. Width and height are those that a player shows."""
-    command = ["ffprobe", "-v", "error", "-print_format", "json", "-show_format", "-show_streams", path]
+    command = ["ffprobe", "-v", "quiet", "-print_format", "json", "-show_format", "-show_streams", path]
     try:
         text, code = output_of(command, 60)
         report = json.loads(text) if code == 0 else None
@@ -53,13 +53,13 @@ def probe(path):
         "duration": 0.0 if is_image else float(container.get("duration") or 0),
         "size": int(container.get("size") or 0),
         "has_audio": sound is not None,
-        "audio_codec": sound["codec_name"] if sound else None,
+        "audio_codec": sound.get("codec_name") if sound else None,
     }
     if picture:
         width, height = picture["width"], picture["height"]
         if is_turned(picture):
             width, height = height, width
-        found.update(width=width, height=height, video_codec=picture["codec_name"])
+        found.update(width=width, height=height, video_codec=picture.get("codec_name"))
     return found
 
 

@@ -30,6 +30,8 @@ def video_op(args):
         return {"success": True, **OPERATIONS[op](args)}
     except (MediaError, OSError) as error:
         return {"success": False, "error": str(error)}
+    except (KeyError, TypeError, ValueError) as error:
+        return {"success": False, "error": f"参数不正确: {error}"}
 
 
 def opened(args):
@@ -137,8 +139,8 @@ def mux_audio(args):
     audio = existing_file(args.get("audioPath"), "音频路径为空")
     mixed = "[0:a][1:a]amix=inputs=2:duration=longest:normalize=0,alimiter" if found["has_audio"] else "[1:a]anull"
     coding = ["-c:v", "copy"] if found["video_codec"] == "h264" else VIDEO_CODING
-    arguments = ["-i", found["path"], "-i", audio, "-filter_complex", f"{mixed},apad[a]", "-map", "0:v:0", "-map", "[a]"]
-    arguments += [*coding, *AUDIO_CODING, "-t", str(found["duration"])]
+    arguments = ["-i", found["path"], "-i", audio, "-filter_complex", f"{mixed},apad[a]"]
+    arguments += ["-map", "0:v:0", "-map", "[a]", *coding, *AUDIO_CODING, "-t", str(found["duration"])]
     return {"output_path": make("mux_audio", arguments, product(args, found["path"], ".mp4"), found["duration"])}
 
 
@@ -152,6 +154,8 @@ def img_to_video(args):
         clips.append(picture_clip(path, within(seconds, SHOWN_SECONDS, 0.1, 3600)))
     if not clips:
         raise MediaError("images 为空：请传图片路径列表")
+    if "width" not in first:
+        raise MediaError(f"不是图片: {first['path']}")
     size = (1920, 1080) if first["width"] >= first["height"] else (1080, 1920)
     name = args.get("outputName") or f"img_to_video_{time.strftime('%Y%m%d_%H%M%S')}"
     target = new_file(args.get("outDir"), name if name.lower().endswith(".mp4") else f"{name}.mp4")

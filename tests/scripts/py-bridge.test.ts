@@ -99,6 +99,8 @@ describe('video operations', () => {
     ['compress', { videoPath: file('voice.mp3') }, '文件里没有视频画面'],
     ['screenshot', { videoPath: film, time: 99 }, 'FFmpeg 处理失败'],
     ['probe', { path: import.meta.filename }, '无法读取媒体文件'],
+    ['img_to_video', { images: [file('voice.mp3')] }, '不是图片'],
+    ['trim', { videoPath: film, cuts: [1, 2] }, '参数不正确'],
     ['dance', {}, '未知视频操作: dance'],
   ])('%s %j fails in words and leaves no file', async (name, args, error) => {
     const before = readdirSync(outDir);

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { messageOf } from '../../../app/modules/main/error-text';
 import { getVideoOutDir } from '../../../app/modules/main/rpa-paths';
 import * as bridge from '../../../app/modules/main/tools/py_bridge';
 import { putPrograms } from '../../programs';
@@ -98,6 +99,15 @@ describe('with the process running', () => {
     expect(bridge.isReady()).toBe(false);
     await vi.waitFor(() => expect(bridge.send('x', { a: 1 })).resolves.toEqual({ a: 1 }), 5000);
     expect(launches()).toBe(before + 1);
+  });
+
+  it('fails the requests of a process that has just died before the next one starts', async () => {
+    await bridge.start();
+    const unanswered = bridge.send('x', { do: 'keep silent' }, 5000).catch(messageOf);
+    bridge.send('x', { do: 'die' }).catch(() => {});
+    await vi.waitFor(() => expect(bridge.isReady()).toBe(false), { timeout: 5000, interval: 1 });
+    await bridge.start();
+    expect(await unanswered).toContain('Python 进程意外退出');
   });
 
   it('replaces a process whose input is closed', async () => {

@@ -1,10 +1,10 @@
-import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { failureOf, runChild } from '../../../app/modules/main/run-child';
 import { runScript } from '../../../app/modules/main/script-run-impl';
 import { spawnAsyncCollect } from '../../../app/modules/main/spawn-async';
+import { isRunning } from '../../is-running';
 import { putPrograms } from '../../programs';
 
 const node = (script: string) => [process.execPath, ['-e', script]] as const;
@@ -18,8 +18,7 @@ describe('runChild', () => {
     const run = await runChild(...node(parent), { timeoutMs: 1500 });
     expect(run).toMatchObject({ exceeded: 'time', stdout: expect.stringMatching(/^\d+ 中$/) });
     expect(failureOf(run)).toBe('运行超时');
-    const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(Number.parseInt(run.stdout, 10))]);
-    expect(stdout.toString()).toMatch(/^(Z|$)/);
+    expect(isRunning(Number.parseInt(run.stdout, 10))).toBe(false);
   });
 
   it('keeps the piece that reaches the limit and drops the rest', async () => {

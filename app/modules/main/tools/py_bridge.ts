@@ -56,7 +56,6 @@ export const isReady = () => bridge !== null && !bridge.killed && !hasExited(bri
 /** Completes when the process answers. Callers at the same time share one start. */
 export function start(): Promise<void> {
   if (starting) return starting;
-  clearTimeout(restartTimer);
   const attempt = bringUp().finally(() => {
     if (starting === attempt) starting = null;
   });
@@ -71,7 +70,10 @@ async function bringUp(): Promise<void> {
     depsChecked = true;
     await installMissingPyDeps();
   }
+  // A process that has ended may still have to fail its requests.
+  if (bridge && !isReady()) await once(bridge, 'close');
   if (shutdownCount !== before) throw new Error(NOT_RUNNING);
+  clearTimeout(restartTimer);
   if (!isReady()) await launch();
   await send('ping', {});
   restartCount = 0;
