@@ -10,17 +10,14 @@ const WRITE_GUARDED: ReadonlySet<string> = new Set(['write', 'edit']);
 const SEEING: ReadonlySet<string> = new Set(['read', ...WRITE_GUARDED]);
 const _READ_TTL_MS = 30 * 60_000;
 
-interface Look {
-  at: number;
-  /** Empty when the file could not be examined. */
-  fingerprint: string;
-}
-
-/** The real path of every file that the agent has read or written since the program started. */
-const looks = new Map<string, Look>();
+/**
+ * The last look at every file that the agent has read or written since the program started, by the file's real path:
+ * when it was, and the file's fingerprint then, empty when it could not be examined.
+ */
+const READ_TRACKED = new Map<string, { ts: number; fp: string }>();
 
 /** Links resolved, and on Windows the names as the disk spells them, so that one file has one key. */
-function keyOf(path: string): string {
+function _normPath(path: string): string {
   try {
     return realpathSync.native(path);
   } catch {
@@ -56,10 +53,10 @@ export function guard(toolName: string, call: FileCall): void {
   if (!WRITE_GUARDED.has(toolName) || !path) return;
   const { abs } = placeForWriting(call);
   if (!abs || !existsSync(abs) || isFolder(abs)) return;
-  const look = looks.get(keyOf(abs));
-  if (!look || Date.now() - look.at > _READ_TTL_MS) throw refusal('WRITE_BEFORE_READ', toolName, path);
+  const look = READ_TRACKED.get(_normPath(abs));
+  if (!look || Date.now() - look.ts > _READ_TTL_MS) throw refusal('WRITE_BEFORE_READ', toolName, path);
   const now = _fingerprint(abs);
-  if (look.fingerprint && now && now !== look.fingerprint) {
+  if (look.fp && now && now !== look.fp) {
     throw refusal('WRITE_STALE_VERSION', toolName, path);
   }
 }
@@ -76,5 +73,5 @@ export function markRead(toolName: string, call: FileCall, ctx?: Partial<ToolCon
   if (!SEEING.has(toolName) || !path) return;
   const abs =
     toolName === 'read' ? placeForReading(path, call, ctx?.workspaceDir) : placeForWriting(call).abs;
-  if (abs) looks.set(keyOf(abs), { at: Date.now(), fingerprint: _fingerprint(abs) });
+  if (abs) READ_TRACKED.set(_normPath(abs), { ts: Date.now(), fp: _fingerprint(abs) });
 }
