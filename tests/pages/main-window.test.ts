@@ -1,0 +1,120 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { app, type BrowserWindow } from 'electron';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createWindow } from '../../app/modules/main/window';
+
+const folder = app.getPath('userData');
+const file = join(folder, 'storage.json');
+const writeLog = vi.fn();
+const TOKEN = 'valid';
+let window: BrowserWindow;
+let cloudUrl: string;
+let cloud: Server;
+let isDown: boolean;
+let probes: number;
+
+beforeEach(async () => {
+  writeLog.mockClear();
+  isDown = false;
+  probes = 0;
+  cloud = createServer(({ url, headers }, response) => {
+    if (url !== '/api/auth/me') return response.end('<!doctype html>');
+    probes += 1;
+    response.writeHead(isDown ? 500 : headers.authorization === `Bearer ${TOKEN}` ? 200 : 401).end();
+  }).listen(0);
+  await new Promise(resolve => cloud.once('listening', resolve));
+  cloudUrl = `http://localhost:${(cloud.address() as AddressInfo).port}`;
+});
+afterEach(async () => {
+  window.destroy();
+  rmSync(file, { force: true });
+  cloud.closeAllConnections();
+  cloud.close();
+});
+
+function open(): void {
+  const floatingWindowsRef = { windows: new Map() };
+  window = createWindow({
+    cloudUrl,
+    version: '1',
+    isDevMode: false,
+    writeLog,
+    floatingWindowsRef,
+  });
+}
+const run = (script: string) => window.webContents.executeJavaScript(script);
+const loads = (times: number) =>
+  vi.waitFor(() => {
+    const finished = writeLog.mock.calls.filter(([, , message]) => message.startsWith('页面加载完成'));
+    expect(finished).toHaveLength(times);
+  }, 15_000);
+
+const USER = `{"name":"'\\"</script>"}`;
+const save = (auth_token: string) =>
+  writeFileSync(file, JSON.stringify({ config: JSON.stringify({ auth_token, user: USER }), list: [1] }));
+const stored = () => JSON.parse(readFileSync(file, 'utf8'));
+const pageLogin = () => run('[localStorage.auth_token, localStorage.user]');
+
+describe('the login', () => {
+  it('comes back into a page that has none', async () => {
+    save(TOKEN);
+    open();
+    await loads(2);
+    expect(await pageLogin()).toEqual([TOKEN, USER]);
+  });
+
+  it('is forgotten when the service refuses it, after a copy', async () => {
+    save('old');
+    const before = readFileSync(file, 'utf8');
+    open();
+    await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('{"list":[1]}'), 15_000);
+    const [backup] = readdirSync(folder).filter(name => name.startsWith('storage.json.bak-'));
+    expect(readFileSync(join(folder, backup!), 'utf8')).toBe(before);
+    expect(await pageLogin()).toEqual([null, null]);
+  });
+
+  it('stays saved when the service gives no clear answer', async () => {
+    isDown = true;
+    save(TOKEN);
+    const before = readFileSync(file, 'utf8');
+    open();
+    await vi.waitFor(() => expect(probes).toBe(1), 15_000);
+    window.webContents.reload();
+    await loads(2);
+    expect(await pageLogin()).toEqual([null, null]);
+    expect(probes).toBe(1);
+    expect(readFileSync(file, 'utf8')).toBe(before);
+  });
+
+  it('is copied from the cloud page, and from no other site', async () => {
+    open();
+    await loads(1);
+    const logIn = (token: string) => run(`localStorage.auth_token = '${token}'`);
+    await logIn('mine');
+    await window.loadURL(`${cloudUrl}/chat`);
+    await vi.waitFor(() => expect(stored()).toEqual({ config: '{"auth_token":"mine","user":"{}"}' }));
+
+    const otherSite = cloudUrl.replace('localhost', '127.0.0.1');
+    await window.loadURL(`${otherSite}/chat`);
+    await logIn('theirs');
+    await window.loadURL(`${otherSite}/chat?again`);
+    await loads(4);
+    expect(JSON.parse(stored().config).auth_token).toBe('mine');
+  });
+});
+
+it('opens no window for the page, and writes its console into a file', async () => {
+  open();
+  await loads(1);
+  await run(`console.warn('two\\nlines'), window.open('https://elsewhere.example/'), 0`);
+  await vi.waitFor(() =>
+    expect(writeLog).toHaveBeenCalledWith('信息', '窗口', '外链已转给右侧面板: https://elsewhere.example/'),
+  );
+  const [log] = readdirSync(join(folder, 'logs')).filter(name => /^console-\d{4}-\d\d-\d\d\.log$/.test(name));
+  expect(readFileSync(join(folder, 'logs', log!), 'utf8')).toMatch(
+    /^\[\d\d:\d\d:\d\d\] \[WARN\] two\nlines$/m,
+  );
+});
