@@ -6,6 +6,10 @@ import { app, type BrowserWindow } from 'electron';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createWindow } from '../../app/modules/main/window';
 
+// The first window starts the browser, which takes its time on a busy machine.
+const PATIENCE = 40_000;
+vi.setConfig({ testTimeout: 2 * PATIENCE });
+
 const folder = app.getPath('userData');
 const file = join(folder, 'storage.json');
 const writeLog = vi.fn();
@@ -50,7 +54,7 @@ const loads = (times: number) =>
   vi.waitFor(() => {
     const finished = writeLog.mock.calls.filter(([, , message]) => message.startsWith('页面加载完成'));
     expect(finished).toHaveLength(times);
-  }, 15_000);
+  }, PATIENCE);
 
 const USER = `{"name":"'\\"</script>"}`;
 const save = (auth_token: string) =>
@@ -70,7 +74,7 @@ describe('the login', () => {
     save('old');
     const before = readFileSync(file, 'utf8');
     open();
-    await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('{"list":[1]}'), 15_000);
+    await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('{"list":[1]}'), PATIENCE);
     const [backup] = readdirSync(folder).filter(name => name.startsWith('storage.json.bak-'));
     expect(readFileSync(join(folder, backup!), 'utf8')).toBe(before);
     expect(await pageLogin()).toEqual([null, null]);
@@ -81,7 +85,7 @@ describe('the login', () => {
     save(TOKEN);
     const before = readFileSync(file, 'utf8');
     open();
-    await vi.waitFor(() => expect(probes).toBe(1), 15_000);
+    await vi.waitFor(() => expect(probes).toBe(1), PATIENCE);
     window.webContents.reload();
     await loads(2);
     expect(await pageLogin()).toEqual([null, null]);

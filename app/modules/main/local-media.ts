@@ -30,9 +30,9 @@ interface Range {
   end: number;
 }
 
-/** Players expect a stream only from schemes that were declared so before the shell is ready. */
+/** Before the shell is ready: players take streams only from such schemes, and secure pages media from secure ones. */
 export const declareLocalFileScheme = () =>
-  protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges: { stream: true } }]);
+  protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges: { stream: true, secure: true } }]);
 
 export const registerLocalFileProtocol = (writeLog: WriteLog) =>
   protocol.handle(SCHEME, request => serveLocalFile(request, writeLog));
