@@ -9,11 +9,7 @@ import { sleep } from './sleep';
 import { getComfyUIBasedir, getVqrRoot } from './vqr-root';
 
 /** The client of the resident Python process, as the engine starts use it. */
-export interface PythonBridge {
-  isReady(): boolean;
-  start(): Promise<unknown>;
-  send(cmd: string, args?: Record<string, unknown>, timeout?: number): Promise<unknown>;
-}
+export type PythonBridge = Pick<typeof import('./tools/py_bridge'), 'isReady' | 'send'>;
 
 /** The rule by which the workflow engine's processes are recognised. */
 export const COMFYUI_KILL_PS =
