@@ -19,6 +19,7 @@ const op = (name: string, args: object) =>
   send('video_op', { op: name, outDir, ...args }, 60_000) as Promise<Record<string, unknown>>;
 
 beforeAll(async () => {
+  mkdirSync(outDir);
   ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=160x91:d=3:r=10', '-f', 'lavfi', '-i', 'sine=d=3', film);
   ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=60x90', '-frames:v', '1', file('logo.png'));
   ffmpeg('-f', 'lavfi', '-i', 'sine=d=4', file('voice.mp3'));
