@@ -38,6 +38,7 @@ export class BrowserWindow extends EventEmitter {
   readonly webContents: WebContents;
   readonly wishes: Wishes;
   #bounds: Rectangle;
+  #isCentred: boolean;
   #title: string;
   #visible: boolean;
   #state: WindowState = 'normal';
@@ -48,12 +49,13 @@ export class BrowserWindow extends EventEmitter {
   constructor(readonly options: BrowserWindowConstructorOptions = {}) {
     super();
     const { x, y, width = 800, height = 600, title = '', show = true, alwaysOnTop = false } = options;
-    this.#bounds = centred(width, height);
-    if (x !== undefined && y !== undefined) Object.assign(this.#bounds, { x, y });
+    const middle = centred(width, height);
+    this.#isCentred = x === undefined && y === undefined;
+    this.#bounds = { x: x ?? middle.x, y: y ?? middle.y, width, height };
     this.#title = title;
     this.#visible = show;
     this.wishes = { alwaysOnTop, level: 'normal', ignoresMouse: false };
-    this.webContents = new WebContents(options.webPreferences?.preload);
+    this.webContents = new WebContents(() => this.#settle(), options.webPreferences?.preload);
     this.webContents.once('opened', session => this.#follow(session));
     this.webContents.once('dom-ready', () => this.emit('ready-to-show', preventable()));
     openWindows.set(this.id, this);
@@ -73,8 +75,15 @@ export class BrowserWindow extends EventEmitter {
   getPosition = () => [this.#bounds.x, this.#bounds.y];
   getSize = () => [this.#bounds.width, this.#bounds.height];
 
+  /** The size of the screen is known for certain when the browser runs. */
+  #settle(): Rectangle {
+    if (this.#isCentred) this.#bounds = centred(this.#bounds.width, this.#bounds.height);
+    return this.#bounds;
+  }
+
   #follow(session: CDPSession): void {
     this.#session = session;
+    this.#settle();
     this.#arrange();
     const stop = hasScreen ? watchPlacement(session, placement => this.#adopt(placement)) : () => {};
     this.webContents.on('touched', () => this.focus());
@@ -103,6 +112,7 @@ export class BrowserWindow extends EventEmitter {
   #move(bounds: Rectangle): void {
     const before = this.#bounds;
     this.#bounds = bounds;
+    this.#isCentred &&= before.x === bounds.x && before.y === bounds.y;
     if (before.x !== bounds.x || before.y !== bounds.y) this.emit('move', preventable());
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize', preventable());
   }

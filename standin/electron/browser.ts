@@ -1,9 +1,11 @@
 // The one browser behind all windows: starts with the first page and ends with the application.
-import { accessSync, constants, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
+import type { Rectangle } from 'electron';
 import type { BrowserContext, CDPSession, Page } from 'playwright-core';
 import { app, engineSwitches } from './app';
+import { setScreenSize } from './desktop';
 import { lastDuties } from './ending';
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
@@ -38,9 +40,18 @@ function profileFolder(): string {
   }
 }
 
+/** An application's window offers no translations. */
+function prepareProfile(folder: string): string {
+  const preferences = join(folder, 'Default', 'Preferences');
+  if (existsSync(preferences)) return folder;
+  mkdirSync(dirname(preferences), { recursive: true });
+  writeFileSync(preferences, JSON.stringify({ translate: { enabled: false } }));
+  return folder;
+}
+
 async function launch(): Promise<BrowserContext> {
   const { chromium } = require('playwright-core') as typeof import('playwright-core');
-  const context = await chromium.launchPersistentContext(profileFolder(), {
+  const context = await chromium.launchPersistentContext(prepareProfile(profileFolder()), {
     ...findBrowser(),
     headless: !hasScreen,
     viewport: null,
@@ -58,7 +69,8 @@ async function launch(): Promise<BrowserContext> {
       ...[...engineSwitches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
     ],
   });
-  spare = context.pages()[0];
+  spare = context.pages()[0]!;
+  setScreenSize(await spare.evaluate('[screen.width, screen.height]'));
   context.once('close', () => {
     running = undefined;
     spare = undefined;
@@ -87,7 +99,9 @@ export const WINDOW_ADDRESS = 'about:blank#window';
 const ownPages = new WeakSet<Page>();
 
 /** Another window of the same bare kind can only be opened by a page. */
-async function openBeside(opener: Page, context: BrowserContext): Promise<Page> {
+async function openBeside(opener: Page, place: Rectangle): Promise<Page> {
+  const context = opener.context();
+  const features = `popup,noopener,left=${place.x},top=${place.y},width=${place.width},height=${place.height}`;
   const session = await context.newCDPSession(opener);
   const opened = new Promise<Page>(resolve => {
     context.once('page', page => {
@@ -96,7 +110,7 @@ async function openBeside(opener: Page, context: BrowserContext): Promise<Page> 
     });
   });
   await session.send('Runtime.evaluate', {
-    expression: `window.open('${WINDOW_ADDRESS}', '', 'popup,noopener')`,
+    expression: `window.open('${WINDOW_ADDRESS}', '', '${features}')`,
     userGesture: true,
   });
   await session.detach();
@@ -115,10 +129,10 @@ function inTurn<Result>(action: () => Promise<Result>): Promise<Result> {
 }
 
 /** A page in a window of its own, with the session that drives it. */
-export function openPage(): Promise<{ page: Page; session: CDPSession }> {
+export function openPage(place: () => Rectangle): Promise<{ page: Page; session: CDPSession }> {
   return inTurn(async () => {
     const context = await start();
-    const page = spare ?? (await openBeside(context.pages()[0]!, context));
+    const page = spare ?? (await openBeside(context.pages()[0]!, place()));
     spare = undefined;
     return { page, session: await context.newCDPSession(page) };
   });

@@ -22,17 +22,23 @@ export const shell = {
   showItemInFolder: path => void openedElsewhere.push({ by: 'showItemInFolder', target: path }),
 } satisfies Partial<Shell>;
 
-const area = { x: 0, y: 0, width: 1920, height: 1080 };
+const size = { width: 1920, height: 1080 };
+const area = { x: 0, y: 0, ...size };
 const display = {
   id: 1,
   label: '',
   bounds: area,
   workArea: area,
-  size: { width: area.width, height: area.height },
-  workAreaSize: { width: area.width, height: area.height },
+  size,
+  workAreaSize: size,
   scaleFactor: 1,
   rotation: 0,
 } satisfies Partial<Display>;
+
+/** The browser knows the screen; until it runs, an ordinary one is assumed. */
+export function setScreenSize([width, height]: [number, number]): void {
+  for (const extent of [size, area]) Object.assign(extent, { width, height });
+}
 
 export const screen = {
   getPrimaryDisplay: () => display as Display,

@@ -2,7 +2,7 @@
 import { EventEmitter } from 'node:events';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { WebContents as ElectronContents, LoadFileOptions } from 'electron';
+import type { WebContents as ElectronContents, LoadFileOptions, Rectangle } from 'electron';
 import type { CDPSession, ConsoleMessage, Page } from 'playwright-core';
 import { app } from './app';
 import { installBridge } from './bridge-script';
@@ -29,14 +29,16 @@ export class WebContents extends EventEmitter {
   static #lastId = 0;
   readonly id = ++WebContents.#lastId;
   readonly navigation = new Navigation(this);
-  readonly #preload: string | undefined;
   #page: Promise<OpenPage> | undefined;
   #devTools = false;
   #windowOpenHandler: WindowOpenHandler | undefined;
 
-  constructor(preload?: string) {
+  /** `place` tells where on the screen the page opens. */
+  constructor(
+    readonly place: () => Rectangle,
+    readonly preload?: string,
+  ) {
     super();
-    this.#preload = preload;
   }
 
   getURL = () => this.navigation.url;
@@ -116,10 +118,10 @@ export class WebContents extends EventEmitter {
   }
 
   async #openPage(): Promise<OpenPage> {
-    const { page, session } = await openPage();
+    const { page, session } = await openPage(this.place);
     await this.navigation.follow(session);
     const [deliver] = await Promise.all([
-      installBridge(session, this, this.#preload),
+      installBridge(session, this, this.preload),
       routeRequests(session, this),
     ]);
     this.#watch(page, session);

@@ -28,12 +28,13 @@ export async function place(session: CDPSession, { bounds, state }: Placement): 
 /** Reports what a person does to the window; the browser has no event for it. Answers a function that ends it. */
 export function watchPlacement(session: CDPSession, report: (placement: Placement) => void): () => void {
   let known = '';
-  const timer = setInterval(async () => {
+  const look = async () => {
     const { bounds, state } = await read(session);
     const now = JSON.stringify({ bounds, state });
     if (known && known !== now) report({ bounds, state });
     known = now;
-  }, POLL_MS);
+  };
+  const timer = setInterval(() => look().catch(() => clearInterval(timer)), POLL_MS);
   timer.unref();
   return () => clearInterval(timer);
 }
