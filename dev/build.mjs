@@ -1,6 +1,6 @@
 // Builds dist/: every module on its own, page scripts and bridge scripts bundled, other files copied beside them.
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
@@ -68,6 +68,18 @@ export async function build() {
     ),
   );
   writeProgramDescription();
+}
+
+/** Builds when something is newer than the last build. Folders count too: their time tells of a file that left. */
+export async function buildIfStale() {
+  const { globSync } = await import('tinyglobby');
+  const changed = path => statSync(join(root, path), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const sources = globSync(
+    SOURCES.map(folder => `${folder}/**`),
+    { cwd: root, dot: true, onlyFiles: false },
+  );
+  const built = changed(join('dist', 'app', 'package.json'));
+  if ([...sources, 'package.json', 'dev/build.mjs'].some(path => changed(path) > built)) await build();
 }
 
 /** The tool registry loads whatever lies in its folder, so a module that left the sources must leave dist/ too. */
