@@ -111,9 +111,10 @@ function progressEmitter(instruction: ToolInstruction, execution: Execution, win
   };
 }
 
-async function runStep({ instruction, execution, ctx, log }: Run, step: ToolStep): Promise<StepResult> {
-  const { id: step_id, type: tool, description } = step;
-  const params = step.params ?? {};
+async function runStep({ instruction, execution, ctx, log }: Run, step?: ToolStep): Promise<StepResult> {
+  // A page may send anything, an empty place in the list included: the tool's name is then unknown.
+  const { id: step_id, type: tool, description, params: given } = step ?? ({} as ToolStep);
+  const params = given ?? {};
   const entry = { step_id, type: tool, description };
   if (execution.cancelled) {
     return { ...entry, success: false, code: OUTCOME_CODE.CANCELLED, error: CANCELLED_TEXT };

@@ -113,6 +113,8 @@ describe('an instruction', () => {
   it('may hold no steps but must hold instructions', async () => {
     expect(await start({ execute_id: 'e', instructions: {} })).toEqual({ execute_id: 'e', results: [] });
     expect(sent).toEqual([]);
+    const { results } = await start({ instructions: { steps: [null, { id: 's', type: 'echo' }] as never } });
+    expect(results).toMatchObject([{ error: '未知工具: undefined' }, { success: true }]);
     for (const bad of [undefined, {}, { execute_id: 'e', instructions: null }]) {
       await expect(start(bad as never)).rejects.toThrow('缺少 instructions');
     }

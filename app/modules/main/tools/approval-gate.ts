@@ -1,4 +1,5 @@
 // Where a tool waits for the user's consent: it puts a card to the user and goes on or refuses by the answer.
+import type { OkReply } from '../../../channels';
 import type { ToolContext } from '../tool-types';
 import type { Category } from './sandbox-policy';
 
@@ -40,7 +41,7 @@ interface PendingApproval {
 /** Without a time limit of its own a request waits as long as the user takes. */
 export const DEFAULT_TIMEOUT_MS = 0;
 
-export const _pending = new Map<string, PendingApproval>();
+const _pending = new Map<string, PendingApproval>();
 let sequence = 0;
 
 function settle(id: string, outcome: Outcome): boolean {
@@ -70,10 +71,7 @@ export function create(request: ApprovalRequest): { id: string; outcome: Promise
   return { id, outcome };
 }
 
-export const answer = (
-  id: unknown,
-  outcome: Outcome = 'deny',
-): { ok: true } | { ok: false; error: string } =>
+export const answer = (id: unknown, outcome: Outcome = 'deny'): OkReply =>
   settle(String(id), outcome) ? { ok: true } : { ok: false, error: 'not-found' };
 
 export function cancelAll(reason: Outcome = 'cancel'): number {

@@ -17,7 +17,7 @@ import { formatErrors, validateParameters, validateToolSpec } from './tool-valid
 
 export const SDK_MARK = '__vqrTool';
 
-export const RISKS = ['safe', 'write', 'danger'] as const;
+export { RISKS } from './tool-validate';
 
 export const RISK_DEFAULT_TIMEOUT: Readonly<Record<Risk, number>> = {
   safe: 30_000,

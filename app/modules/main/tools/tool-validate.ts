@@ -1,6 +1,6 @@
 // Checks parameters against a tool's schema and tool definitions against the rules; it judges shape, never content.
 import { isRecord } from '../is-record';
-import type { ParameterSchema } from '../tool-types';
+import type { ParameterSchema, Risk } from '../tool-types';
 
 export const TYPES = ['object', 'string', 'number', 'integer', 'boolean', 'array'] as const;
 
@@ -102,7 +102,7 @@ export function assertParameters(schema: unknown, value: unknown, toolName = '?'
 }
 
 const MIN_DESCRIPTION = 30;
-const RISKS: readonly unknown[] = ['safe', 'write', 'danger'];
+export const RISKS: readonly Risk[] = ['safe', 'write', 'danger'];
 
 /** The rules that a definition breaks, in words for the tool's author. */
 export function validateToolSpec(definition: unknown): string[] {
@@ -127,7 +127,8 @@ export function validateToolSpec(definition: unknown): string[] {
   else if (parameters['type'] !== 'object') violations.push('parameters.type 必须是 "object"');
 
   if (!risk) violations.push('缺 risk（风险分级：safe / write / danger）');
-  else if (!RISKS.includes(risk)) violations.push(`risk「${risk}」不合法：只能是 safe / write / danger`);
+  else if (!RISKS.includes(risk as Risk))
+    violations.push(`risk「${risk}」不合法：只能是 safe / write / danger`);
 
   if (typeof run !== 'function') violations.push('缺 run()（工具的执行体，必须是函数）');
   if (timeoutMs !== undefined && !(Number.isFinite(timeoutMs) && (timeoutMs as number) > 0)) {
