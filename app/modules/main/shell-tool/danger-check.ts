@@ -3,7 +3,7 @@
 import { _logBlockedAction } from '../blocked-action-log';
 import { type ApprovalCard, cardText } from '../tools/approval-gate';
 import { MODES, type Mode } from '../tools/sandbox-policy';
-import { foldPaths, readable } from './command-text';
+import { readingsOf } from './command-text';
 import {
   _DANGER_CMD_RES,
   _PLAIN_GENERIC,
@@ -78,8 +78,8 @@ export function _dangerousActionBlock(
 ): DangerVerdict {
   if (typeof command !== 'string' || !command.trim()) return {};
   const written = command.trim();
-  const line = readable(written);
-  const folded = foldPaths(line);
+  const readings = readingsOf(written);
+  const says = (test: RegExp) => readings.some(reading => test.test(reading));
 
   const refuse = (deny: string, reason: string, label: string, forUser: string): DangerVerdict => {
     _logBlockedAction({ tool: 'pwsh', reason, command: written, forUser });
@@ -87,13 +87,13 @@ export function _dangerousActionBlock(
     return { deny };
   };
 
-  const rule = _DANGER_CMD_RES.find(({ test }) => test.test(folded));
+  const rule = _DANGER_CMD_RES.find(({ test }) => says(test));
   if (rule) {
     const { label } = rule;
     return refuse(REFUSALS.baseline(label), `高危命令：${label}`, label, explain(rule).text);
   }
-  if (!_WRITE_OP_RE.test(line)) return {};
-  if (_SENSITIVE_PATH_RE.test(folded)) {
+  if (!says(_WRITE_OP_RE)) return {};
+  if (says(_SENSITIVE_PATH_RE)) {
     return refuse(REFUSALS.systemFolder, '系统敏感目录写入', '系统敏感目录', explain(_PLAIN_SENSITIVE).text);
   }
   const mode = _normPerm(permLevel);
@@ -102,6 +102,7 @@ export function _dangerousActionBlock(
   }
   if (mode === MODES.FULL_ACCESS || typeof workspaceDir !== 'string' || !workspaceDir) return {};
 
+  const line = readings.join('\n');
   const grading = _smartRisk(line, workspaceDir);
   if (grading.risk === RISK_LOW) return {};
   if (grading.risk === RISK_MEDIUM) {

@@ -14,32 +14,27 @@ export interface DangerRule extends Explanation {
   test: RegExp;
 }
 
-/** Where a command begins: at the start of the line and after whatever ends or opens a statement. */
-const BEGINNING = String.raw`(?:^|[;&|({\n])[^\S\n]*["']?`;
-/** A whole drive, in quotes or not, also by the variable that names the system's drive. */
+/** A whole drive, also by the variable that names the system's drive. */
 const DRIVE = String.raw`(?:[a-z]:|%(?:system|home)drive%|\$\{?env:(?:system|home)drive\}?)[\\/]*`;
-/** The arguments that follow hold a switch such as -r, -rf or -Recurse. */
-const RECURSIVE = String.raw`(?=(?:[^\s;&|]+\s+){0,40}?-[a-z]*r)`;
 
-const program = (name: string, rest: string) =>
-  new RegExp(String.raw`\b${name}(?:\.exe)?["']?\s+["']?${rest}`, 'i');
+/** Switches before a target, each perhaps with a value on the same line. */
+const SWITCHES = String.raw`(?:[-/][\w:-]+\s+(?:[^\s"'#;&|/-][^\s"'#;&|]*[^\S\n]+)?){0,20}?`;
 
-/**
- * One of the commands with the target among its arguments. Inside a statement only switches may stand before the
- * target, so that a text which merely speaks of deleting passes; at its start the word is the command itself.
- */
-function deleting(commands: string, target: string, condition = ''): RegExp {
-  const name = String.raw`(?:${commands})(?:\.exe)?["']?\s+${condition}`;
-  const within = String.raw`\b${name}(?:[-/][\w:-]+\s+)*`;
-  const atStart = String.raw`${BEGINNING}${name}(?:[^\s;&|]+\s+){0,40}?`;
-  return new RegExp(String.raw`(?:${within}|${atStart})(["']?)${target}\1(?=[\s;&|)}]|$)`, 'i');
-}
+/** One of the commands with exactly this target, in quotes or not. The switch `--rm` of other programs deletes nothing. */
+const deleting = (commands: string, target: string, condition = '') =>
+  new RegExp(
+    String.raw`(?<!--)\b(?:${commands})(?:\.exe)?${condition}\s+${SWITCHES}(["']?)${target}\1(?=[\s;&|)}]|$)`,
+    'i',
+  );
+
+/** Somewhere among the arguments stands a switch such as -r, -rf or -Recurse. */
+const RECURSIVE = String.raw`(?=[^;&|\n]{0,400}?\s-[a-z]*r)`;
 
 /** Refused in every permission mode; the first match decides. */
 export const _DANGER_CMD_RES: readonly DangerRule[] = [
   {
     label: '格式化磁盘（format）',
-    test: /format(?:\.com)?["']?\s+(?:[a-z]:|(["'])[a-z]:\\?\1)/i,
+    test: /format\s+[a-z]:|(?<![-\w])format(?:\.com)?\s+(?:\/\S+\s+)*(["']?)[a-z]:\\?\1(?=[\s;&|)}]|$)/i,
     what: '把整块硬盘清空重做',
     risk: '这块盘上【所有文件都会永久消失】，包括系统、照片、文档，找不回来',
     how: '如果你确实要格式化磁盘，请自己在 Windows 里手动操作（这属于系统维护，不该由 AI 代做）',
@@ -74,7 +69,7 @@ export const _DANGER_CMD_RES: readonly DangerRule[] = [
   },
   {
     label: '删除注册表项（reg delete）',
-    test: program('reg', 'delete\\b'),
+    test: /\breg(?:\.exe)?\s+["']?delete\b/i,
     what: '删除 Windows 注册表里的配置项',
     risk: '可能导致某些软件甚至系统无法正常启动',
     how: '改注册表建议你自己用「注册表编辑器」操作，并先备份',
@@ -95,28 +90,28 @@ export const _DANGER_CMD_RES: readonly DangerRule[] = [
   },
   {
     label: '删除卷影副本（vssadmin delete）',
-    test: program('vssadmin', 'delete\\b'),
+    test: /\bvssadmin(?:\.exe)?\s+["']?delete\b/i,
     what: '删除系统的备份还原点',
     risk: '出问题时就没有还原点可恢复了',
     how: '建议保留还原点；如果你确定存储紧张，请自己在「系统保护」里清理',
   },
   {
     label: '擦除磁盘空闲空间（cipher /w）',
-    test: program('cipher', '/w'),
+    test: /\bcipher(?:\.exe)?\s+["']?\/w/i,
     what: '用随机数据反复擦写磁盘空闲区域',
     risk: '非常耗时（可能几小时），且期间磁盘很忙',
     how: '只在"要彻底抹掉已删文件痕迹"时才需要，请自己确认后操作',
   },
   {
     label: '删除系统账户（net user /delete）',
-    test: program('net', 'user\\b[^;&|]{1,200}?/delete\\b'),
+    test: /\bnet1?(?:\.exe)?\s+user\s+(?:(?:"[^"\n]*"|[^\s"]+)\s+){0,9}?\/delete\b/i,
     what: '删除一个 Windows 用户账户',
     risk: '该账户的所有文件和个人设置会一并删除',
     how: '删账户请自己在「设置 → 账户」里操作',
   },
   {
     label: '禁用安全中心（Set-MpPreference）',
-    test: /\b(?:Set|Add)-MpPreference\b.{0,1000}?-Disable/i,
+    test: /\b(?:Set|Add)-MpPreference\b.*-Disable/i,
     what: '关闭 Windows 自带的杀毒/安全防护',
     risk: '电脑将失去实时保护，容易被病毒感染',
     how: '如果杀毒软件误拦了某个文件，建议加白名单而不是关闭防护',
@@ -156,7 +151,7 @@ export const _SENSITIVE_PATH_RE =
   /[a-z]:\\+(?:windows|program files|programdata|system volume information|progra~\d|system~\d)(?!\w)|\\system32(?!\w)|\/etc\/(?:passwd|shadow|sudoers)\b|\/boot\b/i;
 
 /** Short names of PowerShell commands are everyday words too: they count only where a command begins. */
-const begins = (aliases: string) => String.raw`${BEGINNING}(?:${aliases})\s`;
+const begins = (aliases: string) => String.raw`(?:^|[;&|({\n])[^\S\n]*(?:${aliases})\s`;
 
 export const _WRITE_OP_RE = new RegExp(
   String.raw`\b(?:copy|move|del|erase|rmdir|rd|ren|rename|mkdir|md|attrib|icacls|takeown|set-content|add-content|out-file|new-item|remove-item|rm|mv|cp|chmod|chown|tee)\b|>|-RedirectStandard(?:Output|Error)|${begins('ri|ni|ac|cpi|mi|rni')}`,

@@ -41,7 +41,8 @@ export async function runInForeground(run: ShellRun): Promise<CommandResult> {
     },
   });
   const verdict = await judge({
-    command,
+    // Only a command that came to its own end can have found nothing.
+    command: end.code === null ? '' : command,
     exitCode: end.code ?? 1,
     timedOut: wasTimedOut(end),
     stdout: output.stdout.result(end),

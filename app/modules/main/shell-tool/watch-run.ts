@@ -15,10 +15,9 @@ export const _MAXBUF = 8 * 1024 * 1024;
 function createSizeNote(output: string) {
   let last = -1;
   return () => {
-    const size = fileSize(output) ?? -1;
-    if (size <= last) return '';
-    last = size;
-    return ` · 输出 ${(last / 1_048_576).toFixed(1)}MB`;
+    const previous = last;
+    last = fileSize(output) ?? -1;
+    return last > previous ? ` · 输出 ${(last / 1_048_576).toFixed(1)}MB` : '';
   };
 }
 

@@ -78,7 +78,7 @@ export function startBackground({ command, cwd = process.cwd(), ...ctx }: Backgr
     });
     return decoder;
   });
-  const timer = setInterval(outbox.flush, FLUSH_MS);
+  const timer = setInterval(outbox.flush, FLUSH_MS, true);
 
   let killRequested = false;
   running.set(job_id, () => {
@@ -94,6 +94,8 @@ export function startBackground({ command, cwd = process.cwd(), ...ctx }: Backgr
     report('end', { status, exit_code });
   };
   child.on('error', error => {
+    // A kill that fails ends nothing.
+    if (child.pid !== undefined) return;
     outbox.add(`[启动失败] ${messageOf(error, '未知')}\n`);
     end('failed', null);
   });

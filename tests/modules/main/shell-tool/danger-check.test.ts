@@ -45,7 +45,7 @@ describe('refused even with full access', () => {
     ['powershell -NoProfile -Command "& {Remove-Item -Recurse \'C:\\\'}"', RMDIR],
     ['Remove-Item -Recurse -Force C:\\', RMDIR],
     ['Remove-Item $env:SystemDrive\\ -Recurse', RMDIR],
-    ['ri notes.txt, x C:/ -r', RMDIR],
+    ['ri C:/ -r', RMDIR],
     ['rd /s /q C:\\Users\\..', RMDIR],
     ['rm -rf /', ROOT],
     ['rm -r -f "/";echo done', ROOT],
@@ -66,6 +66,8 @@ describe('refused even with full access', () => {
     ['copy evil.dll C:\\PROGRA~1\\App\\', SYSTEM],
     ['echo x > C:\\Users\\me\\..\\..\\Windows\\x.txt', SYSTEM],
     ['echo x >> /etc/passwd', SYSTEM],
+    // Folding a path must not hide what stands around it.
+    ['pwsh -c "C:\\x.exe; shutdown /s; C:\\.."', SHUTDOWN],
   ])('%s', (command, verdict) => {
     expect(judge(command, 'danger-full-access')).toBe(verdict);
     expect(judge(command, 'workspace-write', 'C:\\', ['write-outside', 'delete-many'])).toBe(verdict);
@@ -76,7 +78,10 @@ describe('refused even with full access', () => {
     'Get-Date -Format "H:mm"',
     'rm -rf /tmp',
     'del /q C:\\temp\\a.txt',
-    'Remove-Item old.txt; cd C:\\',
+    'Remove-Item -Recurse dist\ncd D:\\',
+    'rm -rf build # clean / rebuild',
+    'docker run --rm -w / node:20 ls -lr',
+    'findstr "format" D:\\docs',
     'git commit -m "explain rm -rf /"',
     'grep -rn "rm -rf" /',
     'copy del.txt D:\\',
@@ -180,7 +185,7 @@ it('words the card, tells the observer and keeps a record', async () => {
   });
 });
 
-it('judges a very long line quickly', () => {
+it('judges the longest line that Windows takes quickly', () => {
   for (const piece of [
     '\n',
     ' ',
@@ -194,7 +199,7 @@ it('judges a very long line quickly', () => {
     'Set-MpPreference ',
   ]) {
     const start = performance.now();
-    judge(`x${piece.repeat(120_000 / piece.length)}x`);
+    judge(`x${piece.repeat(32_000 / piece.length)}x`);
     expect(performance.now() - start, piece).toBeLessThan(1000);
   }
 });

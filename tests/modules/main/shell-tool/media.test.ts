@@ -140,6 +140,8 @@ it.each([
   ['Set-Content -Encoding utf8 gone.txt', ''],
   ['echo x >> gone.log', ''],
   ['echo x 2>gone.txt', ''],
+  ['echo x > $env:TEMP/gone.txt', ''],
+  ['cd build; echo x > gone.txt', ''],
 ])('%s', (command, expected) => {
   writeFileSync(join(folder, 'empty.json'), '');
   writeFileSync(join(folder, 'full.txt'), 'x');

@@ -84,6 +84,12 @@ describe('a foreground command', () => {
     expect(result.stderr).toBe('end\n');
   });
 
+  it('is no success when it could not even be started', async () => {
+    const result = await run({ command: `findstr ${'x'.repeat(200_000)}` });
+    expect(result).toMatchObject({ success: false, exitCode: 1, code: 'TOOL_ERROR' });
+    expect(result.error?.message).toContain('E2BIG');
+  });
+
   it('ends with everything that it started when its time is up', async () => {
     const result = await run({ command: 'sleep 300 & echo $!; wait', timeout: 1 });
     expect(result).toMatchObject({ exitCode: -1, code: 'TIMEOUT', outcome: 'timeout' });
