@@ -80,14 +80,11 @@ async function sizesBelow(folder: string): Promise<number[]> {
     entries.map(async entry => {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) return sizesBelow(path);
-      return entry.name.includes('.tmp-')
-        ? []
-        : [
-            await stat(path).then(
-              ({ size }) => size,
-              () => 0,
-            ),
-          ];
+      if (entry.name.includes('.tmp-')) return [];
+      return stat(path).then(
+        ({ size }) => size,
+        () => 0,
+      );
     }),
   );
   return sizes.flat();

@@ -109,9 +109,9 @@ export async function refusalToChange(
   if (isAllowed(outcome)) return undefined;
 
   const reason = verdict.reason ?? '';
-  if (outcome === null) {
-    const failure = '没有能向用户显示审批的页面';
-    return refuse(verdict, `🔴 **被权限拦住**（${reason}），且审批通道异常：${failure}。请告诉用户。`);
+  if (typeof outcome === 'object') {
+    const hint = `🔴 **被权限拦住**（${reason}），且审批通道异常：${outcome.failure}。请告诉用户。`;
+    return refuse(verdict, hint);
   }
   const advice =
     outcome === 'deny'

@@ -95,7 +95,7 @@ function refusalOf(mime: string): string {
 
 /** A picture that can't be made smaller is sent as it is: the cloud service makes the last check. */
 export async function encodeForModel(bytes: Buffer, _declaredMime?: string): Promise<EncodedImage | null> {
-  const mime = sniffImageMime(bytes);
+  const mime = Buffer.isBuffer(bytes) ? sniffImageMime(bytes) : '';
   if (!ACCEPTED_MIME.has(mime)) return null;
   const unchanged = { base64: bytes.toString('base64'), mime, changed: false };
   try {

@@ -17,7 +17,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { access, copyFile, open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { access, copyFile, open, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
 /** Lies beside the target. Long names are cut: the temporary name must not exceed what the file system takes. */
@@ -45,7 +45,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, op
     try {
       if (mode !== undefined) await file.chmod(mode);
       await file.writeFile(content);
-      await file.sync();
+      await file.sync().catch(onFailedFlush);
     } finally {
       await file.close();
     }
@@ -119,13 +119,23 @@ function writeWhole(file: number, content: string | Uint8Array) {
     written += writeSync(file, bytes, written, bytes.length - written, written);
   }
   ftruncateSync(file, bytes.length);
-  fsyncSync(file);
+  try {
+    fsyncSync(file);
+  } catch (error) {
+    onFailedFlush(error as NodeJS.ErrnoException);
+  }
+}
+
+/** Some network and virtual drives can't flush, and take the file all the same. Only a loss of content counts. */
+function onFailedFlush(error: NodeJS.ErrnoException) {
+  if (['EIO', 'ENOSPC', 'EDQUOT'].includes(error.code ?? '')) throw error;
 }
 
 /** Copies a file of any size. One that is already there keeps its content until the copy is whole. */
 export async function copyOverFile(from: string, to: string) {
   const target = await realpath(to).catch(() => to);
-  if (existsSync(target)) await access(target, constants.W_OK);
+  const exists = existsSync(target);
+  if (exists) await access(target, constants.W_OK);
   const temporary = temporaryName(target);
   try {
     await copyFile(from, temporary);
@@ -133,7 +143,9 @@ export async function copyOverFile(from: string, to: string) {
   } catch (error) {
     await rm(temporary, { force: true });
     if (!takesNoNeighbour(error)) throw error;
-    await copyFile(from, target);
+    // A copy that fails on its way would take the file in its place with it.
+    if (exists) changeInPlace(target, await readFile(from));
+    else await copyFile(from, target);
   }
 }
 

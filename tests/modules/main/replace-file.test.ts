@@ -12,7 +12,12 @@ import fs, {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { overwriteFileSync, replaceFile, replaceFileSync } from '../../../app/modules/main/replace-file';
+import {
+  copyOverFile,
+  overwriteFileSync,
+  replaceFile,
+  replaceFileSync,
+} from '../../../app/modules/main/replace-file';
 
 describe.each([
   ['replaceFile', replaceFile],
@@ -86,6 +91,20 @@ describe('a file of the user', () => {
     expect(readFileSync(file, 'utf8')).toBe('old');
   });
 
+  it.each([
+    ['EINVAL', 'newer'],
+    ['EIO', 'old'],
+  ])('after a flush that failed with %s holds the %s text', (code, text) => {
+    writeFileSync(file, 'old');
+    vi.spyOn(fs, 'fsyncSync').mockImplementationOnce(() => {
+      throw Object.assign(new Error(code), { code });
+    });
+    const overwrite = () => overwriteFileSync(file, 'newer');
+    if (text === 'old') expect(overwrite).toThrow(code);
+    else overwrite();
+    expect(readFileSync(file, 'utf8')).toBe(text);
+  });
+
   it('is changed in place where no other file can take its place, and put back when that fails', () => {
     writeFileSync(file, 'old');
     const { ino } = statSync(file);
@@ -98,5 +117,17 @@ describe('a file of the user', () => {
     vi.spyOn(fs, 'writeSync').mockImplementationOnce(write).mockImplementationOnce(diskFull);
     expect(() => overwriteFileSync(file, 'third')).toThrow('disk full');
     expect([readFileSync(file, 'utf8'), statSync(file).ino]).toEqual(['newer', ino]);
+  });
+
+  it('keeps its text when a copy over it fails, also where no other file can take its place', async () => {
+    const source = join(folder, 'source');
+    writeFileSync(source, 'copied');
+    writeFileSync(file, 'old');
+    vi.spyOn(fs.promises, 'rename').mockRejectedValue(Object.assign(new Error('in use'), { code: 'EPERM' }));
+    vi.spyOn(fs, 'writeSync').mockImplementationOnce(diskFull);
+    await expect(copyOverFile(source, file)).rejects.toThrow('disk full');
+    expect(readFileSync(file, 'utf8')).toBe('old');
+    await copyOverFile(source, file);
+    expect(readFileSync(file, 'utf8')).toBe('copied');
   });
 });

@@ -95,7 +95,8 @@ export async function askAboutDanger(call: PendingCall, verdict: ApprovalVerdict
   const { place, ctx } = call;
   const { approval, forUser, label, command, reason } = verdict;
   // Where nobody can be asked, the answer is no.
-  const outcome = (await askUser(ctx, { ...approval, tool: 'pwsh', label, command, forUser })) ?? 'deny';
+  const reply = await askUser(ctx, { ...approval, tool: 'pwsh', label, command, forUser });
+  const outcome = typeof reply === 'object' ? 'deny' : reply;
   if (!isAllowed(outcome)) {
     const why = outcome === 'cancel' ? '任务已取消' : refusalReason(outcome);
     return notRun(

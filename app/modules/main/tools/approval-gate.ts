@@ -1,5 +1,6 @@
 // Where a tool waits for the user's consent: it puts a card to the user and goes on or refuses by the answer.
 import type { OkReply } from '../../../channels';
+import { messageOf } from '../error-text';
 import type { ToolContext } from '../tool-types';
 import type { Category } from './sandbox-policy';
 
@@ -108,14 +109,14 @@ const TARGET_LENGTH = 300;
 const COMMAND_LENGTH = 1000;
 
 /**
- * Puts a question to the user and waits for the answer, which `isAllowed` reads. Answers null when no card could be
- * sent: nobody was asked, so the tool must refuse.
+ * Puts a question to the user and waits for the answer, which `isAllowed` reads. Answers the failure when no card
+ * could be sent: nobody was asked, so the tool must refuse.
  */
 export async function askUser(
   ctx: Partial<ToolContext> | undefined,
   question: Question,
-): Promise<Outcome | null> {
-  if (!ctx?.progress) return null;
+): Promise<Outcome | { failure: string }> {
+  if (!ctx?.progress) return { failure: '没有能向用户显示审批的页面' };
   const { tool, label, category, what, detail, consequence, alternative } = question;
   const { target, command = target } = question;
   const approval: ApprovalCard = {
@@ -139,9 +140,9 @@ export async function askUser(
       commandPreview: command.slice(0, TARGET_LENGTH),
       approval,
     });
-  } catch {
+  } catch (error) {
     settle(id, 'cancel');
-    return null;
+    return { failure: messageOf(error, '') };
   }
   return outcome;
 }
@@ -150,7 +151,7 @@ export const cardText = ({ what, target, consequence, alternative }: ApprovalCar
   `🛡️ 这个操作需要你确认\n\n【我要做的】${what}\n【具体对象】${target}\n【什么后果】${consequence}\n【替代方案】${alternative}`;
 
 /** How a refusal's hint opens. */
-export function refusalReason(outcome: Outcome | null): string {
+export function refusalReason(outcome: Outcome): string {
   switch (outcome) {
     case 'deny':
       return '用户拒绝了这次操作';

@@ -58,8 +58,11 @@ export default defineTool({
   },
 });
 
-/** A bare name is looked for in every folder; a pattern with a path begins at the search folder. */
+/**
+ * A bare name is looked for in every folder; a pattern with a path begins at the search folder. Round brackets mean
+ * themselves: they are common in file names, as in "report (1).docx".
+ */
 function atAnyDepth(pattern: string): string {
-  const portable = pattern.replaceAll('\\', '/');
+  const portable = pattern.replaceAll('\\', '/').replace(/[()]/g, '\\$&');
   return portable.includes('/') ? portable : `**/${portable}`;
 }

@@ -82,12 +82,12 @@ describe('askUser', () => {
     });
   });
 
-  it('answers null and leaves nothing pending when no card can be sent', async () => {
+  it('answers why and leaves nothing pending when no card can be sent', async () => {
     const progress = () => {
       throw new Error('closed');
     };
-    expect(await askUser({ progress }, question)).toBeNull();
-    expect(await askUser(undefined, question)).toBeNull();
+    expect(await askUser({ progress }, question)).toEqual({ failure: 'closed' });
+    expect(await askUser(undefined, question)).toEqual({ failure: expect.any(String) });
     expect(list()).toEqual([]);
   });
 });

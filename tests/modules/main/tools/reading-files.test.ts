@@ -139,6 +139,15 @@ describe('glob', () => {
     expect((await find({ path: 'node_modules/x', pattern: '*' })).files).toEqual(['node_modules/x/d.js']);
   });
 
+  it('takes the brackets of a file name as they are', async () => {
+    for (const name of ['report (1).docx', 'report (2).docx', 'report 1.docx']) put(`copies/${name}`);
+    const copies = join(workspace, 'copies');
+    expect((await find({ path: '.', pattern: 'report (1).docx' }, copies)).files).toEqual([
+      'report (1).docx',
+    ]);
+    expect((await find({ path: '.', pattern: '*(*).docx' }, copies)).files).toHaveLength(2);
+  });
+
   it.each([['none'], ['a.JS']])('finds nothing in %s, which is no folder', async path => {
     expect(await find({ path, pattern: '*' })).toMatchObject({ success: true, files: [], total: 0 });
   });
