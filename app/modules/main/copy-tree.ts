@@ -48,7 +48,7 @@ const exists = (path: string) =>
 async function copyOne(source: string, target: string): Promise<void> {
   if (await exists(target)) return;
   await mkdir(dirname(target), { recursive: true });
-  const partial = `${target}.part`;
+  const partial = `${target}.copying`;
   try {
     await copyFile(source, partial, constants.COPYFILE_FICLONE);
     await rename(partial, target);

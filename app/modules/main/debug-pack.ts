@@ -62,7 +62,8 @@ async function copyLogs(from: string, to: string, isWanted = (_name: string) => 
 
 function savedToken(): string[] {
   try {
-    return [readLogin()?.auth_token ?? []].flat();
+    const login = readLogin();
+    return login ? [login.auth_token] : [];
   } catch {
     return [];
   }
@@ -97,12 +98,15 @@ function describePath(): string[] {
 }
 
 async function compress(folder: string, zip: string): Promise<void> {
-  const literal = (path: string) => `'${path.replaceAll("'", "''")}'`;
+  // Typographic quotes end a PowerShell text just like plain ones.
+  const literal = (path: string) => `'${path.replace(/['‘’‚‛]/g, '$&$&')}'`;
   // Literal paths: brackets in a folder's name would otherwise be taken for a pattern.
   const script =
     `Compress-Archive -LiteralPath (Get-ChildItem -LiteralPath ${literal(folder)}).FullName ` +
     `-DestinationPath ${literal(zip)} -Force -ErrorAction Stop`;
-  const run = await runChild('powershell', ['-NoProfile', '-NonInteractive', '-Command', script]);
+  // The command lives in a script module, which the system's default policy may refuse to load.
+  const switches = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass'];
+  const run = await runChild('powershell', [...switches, '-Command', script]);
   const failure = failureOf(run);
   if (failure) throw new Error(run.stderr.trim() || failure);
 }

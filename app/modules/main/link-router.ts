@@ -1,6 +1,6 @@
 // Keeps links from replacing the chat page: the page's own side panel shows them, and the system's browser those
 // that the panel doesn't claim in time.
-import { type BrowserWindow, ipcMain, shell } from 'electron';
+import { type BrowserWindow, ipcMain, shell, type WebContents } from 'electron';
 import { type ChannelRegistry, push } from '../../channels';
 import { messageOf } from './error-text';
 import type { WriteLog } from './logger';
@@ -9,7 +9,29 @@ import { isOnSite } from './same-site';
 const CLAIM_MS = 5000;
 const LOGGED_LENGTH = 120;
 
-export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
+const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
+
+/** Hands every address that would lead away from the program's own pages to `route`; the page stays. */
+export function keepPage(
+  page: WebContents,
+  isOwn: (address: string) => boolean,
+  route: (address: string) => void,
+) {
+  page.on('will-navigate', details => {
+    if (isOwn(details.url)) return;
+    details.preventDefault();
+    route(details.url);
+  });
+  page.setWindowOpenHandler(({ url }) => {
+    route(url);
+    return { action: 'deny' };
+  });
+}
+
+/** Opens a web address in the system's browser, and nothing else. */
+export function openWebAddress(address: string): void {
+  if (isWebAddress(address)) shell.openExternal(address).catch(() => {});
+}
 
 export function installLinkRouting(window: BrowserWindow, cloudUrl: string, writeLog: WriteLog): void {
   const page = window.webContents;
@@ -50,13 +72,6 @@ export function installLinkRouting(window: BrowserWindow, cloudUrl: string, writ
     if (address) _claimedUrls.set(String(address), (_claimedUrls.get(String(address)) ?? 0) + 1);
   });
 
-  page.on('will-navigate', details => {
-    if (isOnSite(details.url, cloudUrl) && details.url.startsWith(cloudUrl)) return;
-    details.preventDefault();
-    _routeExternalToPanel(details.url);
-  });
-  page.setWindowOpenHandler(({ url }) => {
-    _routeExternalToPanel(url);
-    return { action: 'deny' };
-  });
+  const isOwn = (address: string) => isOnSite(address, cloudUrl) && address.startsWith(cloudUrl);
+  keepPage(page, isOwn, _routeExternalToPanel);
 }

@@ -9,7 +9,7 @@ import { setValue } from '../../../app/modules/main/key-value-store';
 import { redactSecrets } from '../../../app/modules/main/redact-secrets';
 
 it('packs logs and environment into one zip on the desktop, without a secret', async () => {
-  const root = mkdtempSync(join(tmpdir(), "o'neil [x] "));
+  const root = mkdtempSync(join(tmpdir(), "o'neil’s [x] "));
   const LOG_DIR = join(root, 'logs');
   const desktop = join(root, 'Desktop');
   for (const folder of [LOG_DIR, desktop, join(LOG_DIR, 'folder')]) mkdirSync(folder);

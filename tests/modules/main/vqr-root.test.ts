@@ -84,7 +84,7 @@ describe('_copyTree', () => {
     const [source, target] = [join(home, 'a'), join(home, 'b')];
     for (let index = 0; index < 250; index++) write(join(source, `${index}`), 'new');
     write(join(target, '7'), 'written by the running program');
-    write(join(target, '8.part'), 'n');
+    write(join(target, '8.copying'), 'n');
     const reports: string[] = [];
     expect(await _copyTree(source, target, [], text => reports.push(text))).toEqual({
       copied: 250,
@@ -93,7 +93,7 @@ describe('_copyTree', () => {
     expect(reports).toEqual([1, 101, 201, 250].map(count => `已复制 ${count}/250 个文件`));
     expect(readFileSync(join(target, '7'), 'utf8')).toBe('written by the running program');
     expect(readFileSync(join(target, '8'), 'utf8')).toBe('new');
-    expect(existsSync(join(target, '8.part'))).toBe(false);
+    expect(existsSync(join(target, '8.copying'))).toBe(false);
   });
 
   it('makes links anew, pointing into the copy', async () => {

@@ -6,6 +6,7 @@ import { push, type RequestChannels, type SuccessReply } from '../../../channels
 import { programDir } from '../../../program';
 import type { FloatingDeps } from '../deps';
 import { messageOf } from '../error-text';
+import { keepPage, openWebAddress } from '../link-router';
 import { isLive, toggleMaximized } from '../live-window';
 
 type CreateRequest = Parameters<RequestChannels['create-floating-window']>[0];
@@ -91,6 +92,8 @@ function openTaskWindow(parent: BrowserWindow, request: CreateRequest): BrowserW
       sandbox: false,
     },
   });
+  // The bridge would go along to any page that a link in a conversation leads to.
+  keepPage(window.webContents, address => address.startsWith(CHAT_PAGE), openWebAddress);
   window.once('ready-to-show', () => window.show());
   const query = `floating=1&taskId=${encodeURIComponent(taskId)}&taskName=${encodeURIComponent(taskName)}`;
   window.loadURL(`${CHAT_PAGE}?${query}${urlParams ? `&${urlParams}` : ''}`).catch(() => {

@@ -1,6 +1,6 @@
 // Request channels: the main window and the shell around it.
 import { existsSync } from 'node:fs';
-import { type BrowserWindow, shell } from 'electron';
+import type { BrowserWindow } from 'electron';
 import type { OneWayChannels } from '../../../channels';
 import { DEFAULT_CLOUD_URL } from '../../../settings';
 import { configuredCloudUrl } from '../cloud-config';
@@ -9,7 +9,7 @@ import type { HandlerDeps } from '../deps';
 import { toggleDevTools } from '../dev-tools';
 import { messageOf } from '../error-text';
 import { openImageViewer } from '../image-viewer';
-import { isWebAddress } from '../link-router';
+import { openWebAddress } from '../link-router';
 import { isLive, toggleMaximized } from '../live-window';
 import { refocus, refocusDeeply } from '../refocus';
 
@@ -39,9 +39,7 @@ export function register(deps: HandlerDeps): void {
   onMain('force-refocus-deep', refocusDeeply);
   channels.handle('debug-window-state', () => describeWindow(mainWindow));
 
-  channels.on('open-external', (_event, address) => {
-    if (isWebAddress(String(address))) shell.openExternal(String(address)).catch(() => {});
-  });
+  channels.on('open-external', (_event, address) => openWebAddress(String(address)));
   channels.on('show-error', (_event, title, message) => {
     if (isLive(mainWindow)) showError(mainWindow, String(title || '错误'), String(message || ''));
   });

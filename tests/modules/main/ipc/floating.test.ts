@@ -2,6 +2,7 @@ import { BrowserWindow } from 'electron';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { FloatingWindows } from '../../../../app/modules/main/deps';
 import { register } from '../../../../app/modules/main/ipc/floating';
+import { openedElsewhere } from '../../../../standin/electron/desktop';
 import { channels, request, send } from '../../../channels';
 
 const main = new BrowserWindow();
@@ -42,6 +43,18 @@ it.each([
   window.hide();
   window.emit('ready-to-show');
   expect(window.isVisible()).toBe(true);
+});
+
+it('shows no page but its own, which has the bridge', async () => {
+  const { webContents } = await create();
+  const own = String(loadURL.mock.lastCall![0]);
+  const prevented = [own, 'https://elsewhere.example/'].map(url => {
+    const event = { url, preventDefault: vi.fn() };
+    webContents.emit('will-navigate', event);
+    return event.preventDefault.mock.calls.length > 0;
+  });
+  expect(prevented).toEqual([false, true]);
+  expect(openedElsewhere).toEqual([{ by: 'openExternal', target: 'https://elsewhere.example/' }]);
 });
 
 it('moves, focuses and closes the newest window of a task', async () => {
