@@ -11,12 +11,6 @@ const MODES = {
 
 const savedFolder = () => localStorage.getItem('workspace_dir') ?? '';
 
-/** Without an answer from the desktop the user types the path. */
-async function defaultFolder(): Promise<string> {
-  const { path } = (await desktop.getDefaultWorkspace()) as { path: string };
-  return path;
-}
-
 export function createAccessBar(access: Access): HTMLElement {
   const mode = create(
     'select',
@@ -50,6 +44,11 @@ export function createAccessBar(access: Access): HTMLElement {
   }
 
   path.addEventListener('change', () => useFolder(path.value.trim()));
+  path.addEventListener('keydown', event => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    panel.hidePopover();
+  });
   const panel = create(
     'div',
     { className: 'popover folder-panel', popover: 'auto' },
@@ -64,7 +63,6 @@ export function createAccessBar(access: Access): HTMLElement {
     name,
   );
   useFolder(savedFolder());
-  if (!access.workspace_dir) defaultFolder().then(useFolder, () => {});
 
   return create(
     'div',

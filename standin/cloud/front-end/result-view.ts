@@ -7,15 +7,18 @@ const TEXT_FIELDS = ['stdout', 'content', 'output', 'result', 'note', 'summary']
 
 const asJson = (value: unknown) => JSON.stringify(value, null, 2);
 
+/** Texts for the model mark what matters with asterisks. */
+const plain = (text: unknown) => (typeof text === 'string' ? text.replaceAll('**', '').trimEnd() : '');
+
 /** A failure comes as a text or as a record with a message and a hint. */
-function failureOf({ error, hint }: StepResult): string {
-  const { message = error, hint: ownHint = hint } = (error ?? {}) as { message?: string; hint?: string };
-  return [message, ownHint].filter(text => typeof text === 'string' && text).join('\n\n');
+function failureOf({ error, hint }: StepResult): { message: string; hint: string } {
+  const record = (error ?? {}) as { message?: string; hint?: string };
+  return { message: plain(record.message ?? error), hint: plain(record.hint || (error && hint)) };
 }
 
 function mainText(result: StepResult): string {
   const field = TEXT_FIELDS.find(name => typeof result[name] === 'string' && result[name]);
-  if (field) return (result[field] as string).trimEnd();
+  if (field) return field === 'note' ? plain(result[field]) : (result[field] as string).trimEnd();
   const list = Object.values(result).find(value => Array.isArray(value) && value.length);
   return list ? asJson(list) : '';
 }
@@ -24,13 +27,14 @@ export const details = (title: string, value: unknown) =>
   create('details', {}, create('summary', {}, title), create('pre', {}, asJson(value)));
 
 export function resultView(result: StepResult): HTMLElement {
-  const failure = failureOf(result);
+  const { message, hint } = failureOf(result);
   const text = mainText(result);
   const { base64, mime } = result as { base64?: string; mime?: string };
   return create(
     'div',
     { className: 'result' },
-    Boolean(failure) && create('p', { className: 'failure' }, failure),
+    Boolean(message) && create('p', { className: 'failure' }, message),
+    Boolean(hint) && create('p', { className: 'faint' }, hint),
     Boolean(base64 && mime) && create('img', { src: `data:${mime};base64,${base64}`, alt: '工具返回的图片' }),
     Boolean(text) && create('pre', {}, text),
     details('完整结果', result),
