@@ -10,10 +10,10 @@ import {
   currentConversation,
   messagePane,
 } from './conversations';
-import { desktop, signIn } from './desktop';
+import { desktop, floatingTask, floatingTaskName, signIn } from './desktop';
 import { create } from './dom';
 import { type Access, run, watchProgress } from './runs';
-import { createTitleBar, floatingTask, floatingTaskName } from './title-bar';
+import { createTitleBar } from './title-bar';
 import { EXAMPLE_EVENT, type Example } from './welcome';
 
 const access: Access = { permission_level: 'workspace-write', workspace_dir: '', allowed_categories: [] };

@@ -1,7 +1,6 @@
 // The list of conversations, each with messages of its own; a task can move into a window of its own.
-import { desktop } from './desktop';
+import { desktop, floatingTask } from './desktop';
 import { create, icon, iconButton } from './dom';
-import { floatingTask } from './title-bar';
 import { createWelcome } from './welcome';
 
 interface Conversation {

@@ -4,8 +4,19 @@ import type { VqrDesktop } from '../../../app/bridge/members/desktop';
 /** Missing in an ordinary browser, where the page only says so. */
 export const { vqrDesktop: desktop } = window as unknown as { vqrDesktop: VqrDesktop };
 
+/** The task of a floating window; the main window has none. */
+const query = new URLSearchParams(location.search);
+export const floatingTask = query.has('floating') ? (query.get('taskId') ?? '') : undefined;
+export const floatingTaskName = query.get('taskName') || '任务';
+
 /** Local page shells come from files, so the service is where this script came from. */
-export const cloudUrl = new URL((document.currentScript as HTMLScriptElement).src).origin;
+export let cloudUrl = new URL((document.currentScript as HTMLScriptElement).src).origin;
+
+/** The program may send the shells' requests on to another service, but requests with a login can't follow. */
+async function followCloud(): Promise<void> {
+  const { url } = await fetch(`${cloudUrl}/chat`, { method: 'HEAD' });
+  cloudUrl = new URL(url).origin;
+}
 
 export interface User {
   name: string;
@@ -18,6 +29,7 @@ const accepted = async (token: string) => {
 
 /** Signs in by itself: this service knows a single user. */
 export async function signIn(): Promise<{ token: string; user: User }> {
+  await followCloud();
   const saved = localStorage.getItem('auth_token');
   if (saved && (await accepted(saved))) {
     return { token: saved, user: JSON.parse(localStorage.getItem('user') || '{}') as User };
