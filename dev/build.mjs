@@ -11,6 +11,9 @@ const SOURCES = ['app', 'ai', 'scripts', 'standin'];
 /** Files of npm packages that the program hands out as they are. */
 const LIBRARY_FILES = { 'app/skills/media-helper/gsap.min.js': 'gsap/dist/gsap.min.js' };
 
+/** What developers have recorded and made with the program lies in its folder, too, under Chinese names. */
+const PRODUCTS = 'app/[^a-z]*/**';
+
 function compile(project) {
   const tsc = join(root, 'node_modules', 'typescript', 'bin', 'tsc');
   const { status } = spawnSync(process.execPath, [tsc, '-p', project], { cwd: root, stdio: 'inherit' });
@@ -64,7 +67,7 @@ export async function build() {
     [...files, ...Object.keys(LIBRARY_FILES)],
     globSync(
       SOURCES.map(folder => `${folder}/**/*`),
-      { cwd: dist, dot: true },
+      { cwd: dist, dot: true, ignore: PRODUCTS },
     ),
   );
   writeProgramDescription();
