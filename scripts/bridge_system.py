@@ -22,10 +22,12 @@ VERSION_ARGUMENTS = {
 # Where installers put programs without telling PATH.
 INSTALL_FOLDERS = {
     "ollama": [r"%LOCALAPPDATA%\Programs\Ollama"],
-    "7z": [r"%ProgramFiles%\7-Zip", r"%ProgramFiles(x86)%\7-Zip", r"%VQR_ROOT%\deps\7z"],
-    "git": [r"%ProgramFiles%\Git\cmd", r"%VQR_ROOT%\deps\git\cmd"],
-    "ffmpeg": [r"%VQR_ROOT%\deps\ffmpeg"],
+    "7z": [r"%ProgramFiles%\7-Zip", r"%ProgramFiles(x86)%\7-Zip"],
+    "git": [r"%ProgramFiles%\Git\cmd"],
 }
+
+# The reduced 7-Zip, which the program installs for itself, bears a name of its own.
+FILE_NAMES = {"7z": ["7z", "7zr"]}
 
 
 def check_system_tool(args):
@@ -43,11 +45,10 @@ def find_program(name):
     folders = os.environ.get("PATH", "").split(os.pathsep) + registered_path()
     folders += [os.path.expandvars(folder) for folder in INSTALL_FOLDERS.get(name, [])]
     endings = [".exe", ".cmd", ".bat"] if IS_WINDOWS else [""]
-    for folder in folders:
-        for ending in endings:
-            path = os.path.join(folder, name + ending)
-            if os.path.isabs(path) and os.path.isfile(path) and os.access(path, os.X_OK):
-                return path
+    files = [file + ending for file in FILE_NAMES.get(name, [name]) for ending in endings]
+    for path in (os.path.join(folder, file) for folder in folders for file in files):
+        if os.path.isabs(path) and os.path.isfile(path) and os.access(path, os.X_OK):
+            return path
     return None
 
 
@@ -75,7 +76,9 @@ def version_of(tool, path):
     if tool not in VERSION_ARGUMENTS:
         return ""
     text, _code = output_of([path, *VERSION_ARGUMENTS[tool]], 4)
-    return next((line.strip() for line in text.splitlines() if line.strip()), "")
+    lines = [line.strip() for line in text.splitlines() if line.strip()]
+    # A warning may come first: that no server answers, for one.
+    return next((line for line in lines if "version" in line), lines[0] if lines else "")
 
 
 def disk_space(_args):

@@ -20,7 +20,7 @@ COMMANDS = {
 }
 
 # Their work is done by programs of their own and may take minutes: they run beside the other requests.
-LONG_COMMANDS = {"video_op"}
+LONG_COMMANDS = ["video_op"]
 
 NOT_PROVIDED = {
     "tray_scan", "video_thumbnail", "video_extract_last_frame", "check_gpu_status", "check_vcredist",

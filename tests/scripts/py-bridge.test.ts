@@ -134,6 +134,8 @@ it('looks for programs, but runs only those that it knows', async () => {
 it('says what it can not do', async () => {
   await expect(send('tray_scan', {})).rejects.toThrow('尚未提供');
   await expect(send('format_disk', {})).rejects.toThrow('未知命令: format_disk');
+  await expect(send(['ping'] as never, {})).rejects.toThrow();
+  expect(await send('ping', {})).toBe('pong');
 });
 
 it('answers 10,000 requests during a long operation, and its memory stays flat', async () => {
