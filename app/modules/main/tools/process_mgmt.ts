@@ -67,7 +67,7 @@ async function kill(pid?: number | null, name?: string | null) {
   const { found, lines } = await findByName(name, LOOKUP_MS).catch(() => {
     throw new Error('查找进程失败');
   });
-  if (found) return end(found.pid, name);
+  if (found?.pid) return end(found.pid, name);
   if (lines.length) return { ...failed(`未找到PID: ${name}`), notFound: true };
   return {
     ...failed(`进程未找到: ${name}`),
@@ -123,6 +123,6 @@ async function tasklist(filter: string[], timeoutMs: number): Promise<string[]> 
 
 function entryOf(line: string): ProcessEntry | undefined {
   const [name, pid] = line.split('","');
-  const id = Number.parseInt(pid?.replaceAll('"', '') ?? '', 10);
-  return id ? { name: name.replace(/^"/, ''), pid: id } : undefined;
+  if (pid === undefined) return undefined;
+  return { name: name.replace(/^"/, ''), pid: Number.parseInt(pid.replaceAll('"', ''), 10) };
 }

@@ -26,6 +26,16 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
+it('lists the idle process, but does not end it', async () => {
+  putPrograms({ tasklist: `echo '"System Idle Process","0","Services","0","8 K"'` });
+  const { processes, count } = await processTool.run({ action: 'list' });
+  expect({ processes, count }).toEqual({ processes: [{ name: 'System Idle Process', pid: 0 }], count: 1 });
+  expect(await processTool.run({ action: 'kill', name: 'System Idle Process' })).toMatchObject({
+    success: false,
+    result: '未找到PID: System Idle Process',
+  });
+});
+
 it('lists what runs', async () => {
   const { pid } = startDemo();
   const result = await processTool.run({ action: '' });
@@ -65,12 +75,15 @@ describe('kill', () => {
 
 describe('wait', () => {
   it('sees a process that starts later', async () => {
-    for (const child of started) child.kill('SIGKILL');
-    const waiting = processTool.run({ action: 'wait', name: 'vqr demo' });
-    setTimeout(startDemo, 500);
-    const result = await waiting;
-    expect(result).toMatchObject({ success: true, result: '进程已检测到: vqr demo' });
-    expect(result['attempts']).toBeGreaterThan(1);
+    // One check looks for the name as given and with its ending.
+    putPrograms({
+      tasklist: `echo >> "$0.calls"; [ $(wc -l < "$0.calls") -le 2 ] || echo '"vqr demo.exe","7"'`,
+    });
+    expect(await processTool.run({ action: 'wait', name: 'vqr demo' })).toMatchObject({
+      success: true,
+      result: '进程已检测到: vqr demo',
+      attempts: 2,
+    });
   });
 
   it('gives up after 30 checks, and tells letters apart', async () => {
