@@ -1,10 +1,11 @@
 // Installs the browser that the browser tools drive, once, in the background. Until then they use the user's Chrome.
-import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { messageOf } from '../modules/main/error-text';
+import { killTree } from '../modules/main/kill-tree';
 import { writeLog } from '../modules/main/logger';
+import { runChild } from '../modules/main/run-child';
 import { programDir } from '../program';
 
 const PACKAGE = 'playwright-core';
@@ -40,7 +41,7 @@ export async function installAutomationBrowser(): Promise<void> {
   }
   writeLog('信息', '环境', '正在安装 Playwright Chromium（首次使用约150MB）...');
   try {
-    runInstaller();
+    await runInstaller();
   } catch (error) {
     writeLog('警告', '环境', `Chromium 安装流程异常: ${messageOf(error)}。${FALLBACK}`);
   }
@@ -68,41 +69,29 @@ function installerScript(): string | undefined {
   }
 }
 
-function runInstaller(): void {
+async function runInstaller(): Promise<void> {
   const script = installerScript();
   if (!script || !existsSync(script)) {
     writeLog('警告', '环境', `未找到 Playwright 安装入口，跳过 Chromium 自动安装。${FALLBACK}`);
     return;
   }
   const { program, env } = scriptRuntime();
-  const installer = spawn(program, [script, 'install', 'chromium'], {
+  let errors = '';
+  const { code, error } = await runChild(program, [script, 'install', 'chromium'], {
     cwd: programDir,
     env,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    windowsHide: true,
+    timeoutMs: LIMIT_MS,
+    stop(installer) {
+      killTree(installer);
+      writeLog('警告', '环境', `Chromium 安装超时(180s)，${FALLBACK}`);
+    },
+    onData(piece, stream) {
+      const text = piece.toString().trim();
+      writeLog('信息', stream === 'stdout' ? 'Chromium|out' : 'Chromium|err', text.slice(0, 500));
+      if (stream === 'stderr') errors += `${text}\n`;
+    },
   });
-  const limit = setTimeout(() => {
-    installer.kill();
-    writeLog('警告', '环境', `Chromium 安装超时(180s)，${FALLBACK}`);
-  }, LIMIT_MS);
-  let errors = '';
-  installer.stdout.on('data', (chunk: Buffer) => log('out', chunk));
-  installer.stderr.on('data', (chunk: Buffer) => {
-    errors += `${log('err', chunk)}\n`;
-  });
-  installer.on('error', error => {
-    clearTimeout(limit);
-    writeLog('警告', '环境', `Chromium 安装失败(spawn): ${messageOf(error)}。${FALLBACK}`);
-  });
-  installer.on('exit', code => {
-    clearTimeout(limit);
-    if (code === 0) writeLog('信息', '环境', 'Playwright Chromium 安装完成');
-    else writeLog('警告', '环境', `Chromium 安装失败(退出码 ${code}): ${errors.slice(-1500)}。${FALLBACK}`);
-  });
-}
-
-function log(stream: 'out' | 'err', chunk: Buffer): string {
-  const text = chunk.toString().trim();
-  writeLog('信息', `Chromium|${stream}`, text.slice(0, 500));
-  return text;
+  if (error) writeLog('警告', '环境', `Chromium 安装失败(spawn): ${messageOf(error)}。${FALLBACK}`);
+  else if (code === 0) writeLog('信息', '环境', 'Playwright Chromium 安装完成');
+  else writeLog('警告', '环境', `Chromium 安装失败(退出码 ${code}): ${errors.slice(-1500)}。${FALLBACK}`);
 }

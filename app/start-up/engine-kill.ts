@@ -1,10 +1,13 @@
 // The commands that stop the local AI engines: they run as processes of their own and would outlive the program.
-import { type ChildProcess, spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { startChild } from '../modules/main/run-child';
+import { spawnAsyncCollect } from '../modules/main/spawn-async';
 
 const loadLauncher = () =>
   require('../modules/main/splash-launcher') as typeof import('../modules/main/splash-launcher');
+
+const KILL_LIMIT_MS = 8000;
 
 const RUNNERS = "Get-Process -Name '*ollama*','*llama-server*' -EA SilentlyContinue";
 const FREE_ENGINE_PORT = [
@@ -19,7 +22,7 @@ function killRecordedEngine(): string[] {
     if (!Number.isInteger(id) || id <= 0) return [];
     return [
       `Get-CimInstance Win32_Process -Filter 'ProcessId=${id}' -EA SilentlyContinue | ` +
-        "Where-Object { $_.CommandLine -like '*ComfyUI*main.py*' } | " +
+        "Where-Object { $_.Name -eq 'python.exe' -and ($_.ExecutablePath + $_.CommandLine) -like '*ComfyUI*' } | " +
         'ForEach-Object { Stop-Process -Id $_.ProcessId -Force -EA SilentlyContinue }',
     ];
   } catch {
@@ -36,34 +39,25 @@ function killFoundEngines(): string[] {
   }
 }
 
-const powershell = (parts: string[], detached: boolean) =>
-  spawn('powershell', ['-NoProfile', '-Command', parts.join('; ')], {
-    detached,
-    stdio: 'ignore',
-    windowsHide: true,
-  });
+/** Asks the model runner politely before it ends it with the others. */
+const POLITELY = [`${RUNNERS} | Stop-Process`, 'Start-Sleep -Milliseconds 500'];
 
-/** Asks the model runner politely first. */
-export const killEngines = (): ChildProcess =>
-  powershell(
-    [
-      ...killRecordedEngine(),
-      `${RUNNERS} | Stop-Process`,
-      'Start-Sleep -Milliseconds 500',
-      `${RUNNERS} | Stop-Process -Force`,
-      ...killFoundEngines(),
-      ...FREE_ENGINE_PORT,
-    ],
-    false,
-  );
+const killCommand = (before: string[]) => [
+  '-NoProfile',
+  '-Command',
+  [
+    ...killRecordedEngine(),
+    ...before,
+    `${RUNNERS} | Stop-Process -Force`,
+    ...killFoundEngines(),
+    ...FREE_ENGINE_PORT,
+  ].join('; '),
+];
 
-/** Goes on by itself after the program has ended. */
-export function killEnginesDetached(): void {
-  const kill = powershell(
-    [...killRecordedEngine(), `${RUNNERS} | Stop-Process -Force`, ...killFoundEngines(), ...FREE_ENGINE_PORT],
-    true,
-  );
-  // The next start stops what a failed kill leaves behind.
-  kill.on('error', () => {});
-  kill.unref();
-}
+/** Completes when the engines have been stopped or the time is up. */
+export const killEngines = () =>
+  spawnAsyncCollect('powershell', killCommand(POLITELY), { timeout: KILL_LIMIT_MS });
+
+/** Goes on by itself after the program has ended. The next start stops what a failed kill leaves behind. */
+export const killEnginesDetached = () =>
+  startChild('powershell', killCommand([]), { detached: true, stdio: 'ignore' }).unref();

@@ -6,8 +6,6 @@ import { writeLog } from '../modules/main/logger';
 import { killEngines, killEnginesDetached } from './engine-kill';
 import { floatingWindowsRef, overlayRef } from './shared-windows';
 
-const KILL_LIMIT_MS = 8000;
-
 /** Each only ever goes from false to true. */
 const state = { updateInstalling: false, signalled: false, postponed: false };
 
@@ -21,7 +19,8 @@ export function attachQuitPaths(): void {
     writeLog('信息', '退出', '所有窗口已关闭');
     app.quit();
   });
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) {
+  // Windows sends the last one when the program's console window is closed.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
     process.on(signal, () => {
       writeLog('信息', '退出', `${signal}: 快速退出...`);
       state.signalled = true;
@@ -49,23 +48,12 @@ function onQuitRequest(request: Electron.Event): void {
   quitAfterEngines();
 }
 
-/** The kill's end, its failure to start or the time limit, whichever comes first, goes on with the quit. */
-function quitAfterEngines(): void {
-  const kill = killEngines();
-  const limit = setTimeout(() => {
-    kill.kill();
-    goOn('警告', 'before-quit: 清理超时强制退出');
-  }, KILL_LIMIT_MS);
-  let isOver = false;
-  const goOn = (level: '信息' | '警告', message: string) => {
-    if (isOver) return;
-    isOver = true;
-    clearTimeout(limit);
-    writeLog(level, '退出', message);
-    app.quit();
-  };
-  kill.on('exit', code => goOn('信息', `before-quit: 子进程已终止 (code=${code})`));
-  kill.on('error', error => goOn('警告', `before-quit: spawn失败: ${messageOf(error)}`));
+async function quitAfterEngines(): Promise<void> {
+  const { status, error } = await killEngines();
+  if (error) writeLog('警告', '退出', `before-quit: spawn失败: ${messageOf(error)}`);
+  else if (status === undefined) writeLog('警告', '退出', 'before-quit: 清理超时强制退出');
+  else writeLog('信息', '退出', `before-quit: 子进程已终止 (code=${status})`);
+  app.quit();
 }
 
 const TIDYING = [

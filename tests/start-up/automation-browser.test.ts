@@ -47,26 +47,27 @@ it.each([
 ])('runs an installer that %s', async (_name, script, said, end) => {
   portableNode(script);
   await installAutomationBrowser();
-  await vi.waitFor(() => expect(lines.at(-1)).toContain(end));
+  expect(lines.at(-1)).toContain(end);
   expect(lines).toEqual(expect.arrayContaining(said));
 });
 
 it('reports an installer that cannot start', async () => {
   portableNode('', 0o644);
   await installAutomationBrowser();
-  await vi.waitFor(() =>
-    expect(lines.at(-1)).toMatch(/Chromium 安装失败\(spawn\): .*EACCES.*回退到系统Chrome$/),
-  );
+  expect(lines.at(-1)).toMatch(/Chromium 安装失败\(spawn\): .*EACCES.*回退到系统Chrome$/);
 });
 
 it('ends an installer that takes too long', async () => {
   portableNode('exec sleep 60');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  await installAutomationBrowser();
-  vi.advanceTimersByTime(180_000);
+  const installed = installAutomationBrowser();
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(180_000);
+    expect(lines.join()).toContain('Chromium 安装超时(180s)');
+  }, 5000);
   vi.useRealTimers();
-  expect(lines.at(-1)).toContain('Chromium 安装超时(180s)');
-  await vi.waitFor(() => expect(lines.at(-1)).toContain('Chromium 安装失败(退出码 null)'));
+  await installed;
+  expect(lines.at(-1)).toContain('Chromium 安装失败(退出码 null)');
 });
 
 it('leaves an installed browser alone', async () => {

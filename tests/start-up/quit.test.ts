@@ -28,7 +28,7 @@ beforeEach(() => {
 
 afterEach(() => {
   for (const name of ['window-all-closed', 'before-quit', 'will-quit']) shell.removeAllListeners(name);
-  for (const signal of ['SIGTERM', 'SIGINT']) process.removeAllListeners(signal);
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.removeAllListeners(signal);
   vi.useRealTimers();
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
@@ -57,7 +57,7 @@ it('waits for the engines once and then lets the program end', async () => {
   await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
   expect(log()).toContain('before-quit: 子进程已终止 (code=3)');
   // The recorded id may belong to another program by now: only the engine itself is ended by it.
-  expect(asked()).toMatch(/ProcessId=4711' .*CommandLine -like '\*ComfyUI\*main\.py\*'.*Start-Sleep/);
+  expect(asked()).toMatch(/ProcessId=4711' .*CommandLine\) -like '\*ComfyUI\*'.*Start-Sleep/);
   expect(asked()).not.toMatch(/-Id 4711/);
   expect(requestQuit()).toBe(true);
   expect(app.quit).toHaveBeenCalledOnce();
@@ -79,15 +79,20 @@ it('quits when the kill hangs', async () => {
   vi.advanceTimersByTime(7999);
   expect(app.quit).not.toHaveBeenCalled();
   vi.advanceTimersByTime(1);
-  expect(app.quit).toHaveBeenCalledOnce();
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
   expect(log()).toContain('before-quit: 清理超时强制退出');
 });
 
-it('quits when the kill cannot start', async () => {
-  vi.stubEnv('PATH', '/nowhere');
+it.each([
+  ['is missing', 'PATH', '/nowhere', 'ENOENT'],
+  ['is refused by the system', 'HUGE', 'x'.repeat(200_000), 'E2BIG'],
+])('quits when the kill %s', async (_name, variable, value, reason) => {
+  powershell('');
+  vi.stubEnv(variable, value);
   requestQuit();
   await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
-  expect(log()).toContain('before-quit: spawn失败: spawn powershell ENOENT');
+  expect(log()).toMatch(new RegExp(`before-quit: spawn失败: spawn .*${reason}`));
 });
 
 it('does not wait after a signal', async () => {

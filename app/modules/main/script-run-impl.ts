@@ -23,12 +23,12 @@ const LAUNCHERS = new Map([
 /** Characters that no file name holds and that would end the quoted path on the command line. */
 const UNQUOTABLE = /["\x00-\x1f]/;
 
-export async function runScript({ path, type = 'auto', args }: ScriptRunRequest): Promise<ScriptRunResult> {
+export async function runScript({ path, type, args }: ScriptRunRequest): Promise<ScriptRunResult> {
   if (!path) throw new Error('缺少 path 参数');
   if (UNQUOTABLE.test(path)) {
     return { success: false, stdout: '', stderr: '', error: `脚本路径含有非法字符: ${path}` };
   }
-  const kind = type === 'auto' ? /\.([^.]*)$/.exec(path)?.[1].toLowerCase() : type;
+  const kind = !type || type === 'auto' ? /\.([^.]*)$/.exec(path)?.[1].toLowerCase() : type;
   const launcher = LAUNCHERS.get(kind ?? '') ?? '';
   const run = await runChild(`${launcher}"${path}"${args ? ` ${args}` : ''}`, [], {
     shell: true,

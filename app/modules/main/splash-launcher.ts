@@ -1,11 +1,11 @@
 // Stops the local AI engines that an earlier run left behind and starts them afresh behind the splash.
-import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SplashSend } from '../../splash/status';
 import { messageOf } from './error-text';
 import { writeLog } from './logger';
 import { sleep } from './sleep';
+import { spawnAsyncCollect } from './spawn-async';
 import { getComfyUIBasedir, getVqrRoot } from './vqr-root';
 
 /** The client of the resident Python process, as the engine starts use it. */
@@ -39,21 +39,10 @@ export async function killStaleServices(): Promise<void> {
     '清理',
     '启动前清理残留服务进程 (Ollama 系统服务 + 进程名 + ComfyUI 命令行 + 端口 8188/11434)...',
   );
-  await new Promise<void>(resolve => {
-    const kill = spawn('powershell', ['-NoProfile', '-Command', KILL_STALE_PS], {
-      stdio: 'ignore',
-      timeout: KILL_LIMIT_MS,
-      windowsHide: true,
-    });
-    kill.on('error', error => {
-      writeLog('警告', '清理', `清理残留进程失败（可忽略）: ${messageOf(error)}`);
-      resolve();
-    });
-    kill.on('exit', () => {
-      writeLog('信息', '清理', '残留进程清理完成（无监听则跳过），等待端口释放...');
-      resolve();
-    });
-  });
+  const kill = ['-NoProfile', '-Command', KILL_STALE_PS];
+  const { error } = await spawnAsyncCollect('powershell', kill, { timeout: KILL_LIMIT_MS });
+  if (error) writeLog('警告', '清理', `清理残留进程失败（可忽略）: ${messageOf(error)}`);
+  else writeLog('信息', '清理', '残留进程清理完成（无监听则跳过），等待端口释放...');
   await sleep(PORT_RELEASE_MS);
 }
 

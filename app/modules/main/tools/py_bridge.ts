@@ -83,11 +83,13 @@ async function bringUp(): Promise<void> {
 async function launch(): Promise<void> {
   const script = join(getScriptsDir(), 'py-bridge.py');
   console.log('[py_bridge] 启动 Python 进程:', script);
-  const child = startChild(pythonProgram(), [script], {
-    env: { ...process.env, PYTHONPATH: pythonPath(), VQR_WHISPER_DIR: whisperDir() },
-  });
-  if (child.pid === undefined) {
-    const [error] = (await once(child, 'error')) as [Error];
+  let child: ChildProcess;
+  try {
+    child = startChild(pythonProgram(), [script], {
+      env: { ...process.env, PYTHONPATH: pythonPath(), VQR_WHISPER_DIR: whisperDir() },
+    });
+    if (child.pid === undefined) throw (await once(child, 'error'))[0];
+  } catch (error) {
     console.error('[py_bridge] 进程错误:', messageOf(error));
     throw error;
   }
