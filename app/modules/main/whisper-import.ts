@@ -1,6 +1,6 @@
 // Takes speech models out of the install folder, which an update rewrites.
-import { cpSync, existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { copyFileSync, cpSync, existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 
 const MODEL_FOLDER = /^faster-whisper-(base|small|medium|large|large-v\d+)$/;
 
@@ -27,25 +27,17 @@ function modelFolders(folder: string): string[] {
   }
 }
 
-/** `model.bin` marks a model as installed, so the copy gets its final name only when it is whole. */
+/** `model.bin` marks a model as installed, so it comes last and only gets its name when it is whole. */
 function importModel(source: string, target: string): void {
-  if (existsSync(join(target, 'model.bin')) || !existsSync(join(source, 'model.bin'))) return;
-  if (!existsSync(target) && moveAtOnce(source, target)) return;
-  const partial = `${target}.part`;
-  rmSync(partial, { recursive: true, force: true });
-  cpSync(source, partial, { recursive: true });
-  if (existsSync(target)) cpSync(target, partial, { recursive: true, force: false });
-  rmSync(target, { recursive: true, force: true });
-  renameSync(partial, target);
-  rmSync(source, { recursive: true, force: true });
-}
-
-/** Works on one drive only, without copying the gigabytes of a model. */
-function moveAtOnce(source: string, target: string): boolean {
+  const [model, installed] = [join(source, 'model.bin'), join(target, 'model.bin')];
+  if (existsSync(installed) || !existsSync(model)) return;
+  cpSync(source, target, { recursive: true, filter: path => basename(path) !== 'model.bin' });
   try {
-    renameSync(source, target);
-    return true;
+    renameSync(model, installed);
   } catch {
-    return false;
+    // Another drive: gigabytes to copy.
+    copyFileSync(model, `${installed}.part`);
+    renameSync(`${installed}.part`, installed);
   }
+  rmSync(source, { recursive: true, force: true });
 }
