@@ -1,1 +1,2 @@
 import '../../../front-end/chat';
+import '../../../front-end/dialogs';
