@@ -1,0 +1,119 @@
+// The way of a tool step from the chat page through the bridge to the machine, and back to the cloud.
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { type Cloud, startCloud } from '../../standin/cloud/server';
+import { type Program, startProgram } from './program';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 120_000 });
+
+let cloud: Cloud;
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  cloud = await startCloud();
+  program = await startProgram({ config: JSON.stringify({ cloudUrl: cloud.url }) });
+  page = await program.page('/chat?desktop=1');
+  await page.locator('.composer').waitFor();
+});
+afterAll(async () => {
+  await program?.remove();
+  await cloud?.close();
+});
+
+async function runStep(tool: string, params: Record<string, string>): Promise<void> {
+  await page.click('.tool-button');
+  await page.fill('.tool-picker input', tool);
+  await page
+    .locator('.tool-list button', { has: page.locator('code', { hasText: RegExp(`^${tool}$`) }) })
+    .click();
+  for (const [name, value] of Object.entries(params)) {
+    await page
+      .locator('.fields label', { hasText: RegExp(`^${name}$`) })
+      .locator('textarea')
+      .fill(value);
+  }
+  await page.click('.send');
+}
+
+const lastRun = (state: string) => page.locator(`.run[data-state=${state}]`).last();
+const reports = () => cloud.received.filter(({ path }) => path === '/api/desktop/execute-result');
+
+it('runs a picked step and shows the reply that the cloud received', async () => {
+  await runStep('pwsh', { command: 'echo 你好' });
+  await lastRun('done').getByText('云端收到的回传').click();
+  const shown = await lastRun('done').locator('details[open] pre').textContent();
+  expect(JSON.parse(shown ?? '')).toEqual(reports().at(-1)?.body);
+  expect(reports().at(-1)).toMatchObject({
+    headers: { 'x-desktop-client': 'vqr-desktop/8.2.5' },
+    body: { success: true, tool_results: [{ tool_name: 'pwsh', raw: { stdout: '你好\n' } }] },
+  });
+});
+
+it('asks before a file outside the workspace is written, and goes on with the answer', async () => {
+  const workspace = join(program.home, 'workspace');
+  const outside = join(program.home, '问候.txt');
+  mkdirSync(workspace);
+  await page.click('.access-bar > button');
+  await page.fill('.folder-panel input', workspace);
+  await page.press('.folder-panel input', 'Enter');
+
+  await runStep('write', { file_path: outside, content: '你好' });
+  await lastRun('waiting').getByText(outside).first().waitFor();
+  expect(existsSync(outside)).toBe(false);
+  await page.getByText('允许这一次').click();
+  await lastRun('done').getByText('已允许').waitFor();
+  expect(readFileSync(outside, 'utf8')).toBe('你好');
+});
+
+it('cancels a running step with all that it started', async () => {
+  await runStep('pwsh', { command: 'sleep 4321' });
+  const sleeping = () => program.survivors().filter(({ command }) => command.startsWith('sleep 4321'));
+  await vi.waitFor(() => expect(sleeping()).not.toEqual([]), 10_000);
+  await lastRun('running').getByText('取消').click();
+  await lastRun('cancelled').getByText('云端收到的回传').waitFor();
+  expect(reports().at(-1)?.body).toMatchObject({
+    success: false,
+    tool_results: [{ raw: { code: 'CANCELLED' } }],
+  });
+  await vi.waitFor(() => expect(sleeping()).toEqual([]), 10_000);
+});
+
+it('shows the output of a background job while it runs, and stops it', async () => {
+  await page.locator('.new-task').click();
+  await page.getByText('数到二十').click();
+  await page.click('.send');
+  const job = page.locator('.job');
+  await job.locator('pre', { hasText: '2' }).waitFor();
+  await job.getByText('停止').click();
+  await page.locator('.job[data-status=killed]').waitFor();
+  const body = { event: 'end', status: 'killed' };
+  await vi.waitFor(() =>
+    expect(cloud.received.at(-1)).toMatchObject({ path: '/api/desktop/job-report', body }),
+  );
+});
+
+it('hands the page an answer that it reads itself', async () => {
+  const answer = await page.evaluate(`(async () => {
+    const response = await vqrDesktop.toolChat('${cloud.url}', '${cloud.token}', 'ocr', '你好');
+    const reader = response.body.getReader();
+    const { value } = await reader.read();
+    return [response.status, new TextDecoder().decode(value)];
+  })()`);
+  const received = { tool: 'ocr', message: '你好', model: 'deepseek-v4-pro' };
+  expect(answer).toEqual([200, JSON.stringify({ ok: true, received })]);
+});
+
+it('moves a task into a window of its own and back', async () => {
+  await page.getByTitle('放到单独的窗口').last().dispatchEvent('click');
+  const floating = await program.page('floating=1');
+  await floating.locator('.fields textarea').fill('echo 浮动');
+  await floating.click('.send');
+  await floating.getByText('云端收到的回传').waitFor();
+  expect(reports().at(-1)?.body).toMatchObject({ tool_results: [{ raw: { stdout: '浮动\n' } }] });
+  const closed = floating.waitForEvent('close');
+  await floating.getByTitle('放回主窗口').click();
+  await closed;
+});
