@@ -17,7 +17,7 @@ type Delivery =
   | { request: number; value: unknown }
   | { request: number; error: string };
 
-const { expose } = linkWorlds(window, `${linkName}-bridge`, `${linkName}-page`);
+const { expose, run } = linkWorlds(window, `${linkName}-bridge`, `${linkName}-page`);
 const requests: Settle[] = [];
 const listeners = new Map<string, Set<Listener>>();
 
@@ -50,7 +50,10 @@ const ipcRenderer = {
   },
 } satisfies Partial<IpcRenderer>;
 
-const contextBridge = { exposeInMainWorld: expose } satisfies Partial<ContextBridge>;
+const contextBridge = {
+  exposeInMainWorld: expose,
+  executeInMainWorld: ({ func, args }) => run(func, args),
+} satisfies Partial<ContextBridge>;
 
 function deliver(text: string): void {
   const delivery = fromWire(text) as Delivery;

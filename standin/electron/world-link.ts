@@ -14,6 +14,9 @@ type Message =
 const isPromise = (value: unknown): value is Promise<unknown> =>
   typeof (value as Promise<unknown> | null)?.then === 'function';
 
+/** The first function that each world offers the other: runs a function that was written down there. */
+const runScript: Callable = (script, args) => new Function(`return (${script})`)()(...(args as unknown[]));
+
 /** `incoming` and `outgoing` name the events of the two directions; the other world has them the other way round. */
 export function linkWorlds(
   shared: EventTarget,
@@ -21,7 +24,9 @@ export function linkWorlds(
   outgoing: string,
   onExposed: (name: string, api: unknown) => void = () => {},
 ) {
-  const functions: Callable[] = [];
+  const functions = [runScript];
+  /** The other world's functions: sent back, each arrives there as itself. */
+  const borrowed = new Map<unknown, number>();
   const pending = new Map<number, Settle>();
   let promises = 0;
   let answer = { value: undefined } as Outcome;
@@ -47,12 +52,18 @@ export function linkWorlds(
 
   const codec: Codec = {
     pack: value => {
+      if (borrowed.has(value)) return { $: 'own function', value: borrowed.get(value) };
       if (typeof value === 'function') return { $: 'function', value: functions.push(value as Callable) - 1 };
       return isPromise(value) ? { $: 'promise', value: announce(value) } : undefined;
     },
     unpack: (kind, value) => {
       const id = value as number;
-      if (kind === 'function') return (...args: unknown[]) => callThere(id, args);
+      if (kind === 'own function') return functions[id];
+      if (kind === 'function') {
+        const call = (...args: unknown[]) => callThere(id, args);
+        borrowed.set(call, id);
+        return call;
+      }
       return new Promise((resolve, reject) => pending.set(id, { resolve, reject }));
     },
   };
@@ -80,5 +91,8 @@ export function linkWorlds(
     else onExposed(message.name, message.api);
   });
 
-  return { expose: (name: string, api: unknown) => post({ kind: 'expose', name, api }) };
+  return {
+    expose: (name: string, api: unknown) => post({ kind: 'expose', name, api }),
+    run: (script: Callable, args: unknown[] = []) => callThere(0, [String(script), args]),
+  };
 }

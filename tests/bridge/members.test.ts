@@ -5,6 +5,11 @@ import { overlayMembers } from '../../app/bridge/members/overlay';
 import { buildMembers } from '../../app/bridge/relay';
 import { fakeIpc } from './fake-ipc';
 
+// One context stands for the page's and the bridge's.
+vi.mock('electron', () => ({
+  contextBridge: { executeInMainWorld: ({ func }: { func(): unknown }) => func() },
+}));
+
 test('every set is complete, and the full set reaches each channel through one member', () => {
   const sizes = [desktopMembers, ballMembers, ballDesktopMembers, overlayMembers].map(
     table => Object.keys(table).length,

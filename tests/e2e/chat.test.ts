@@ -106,6 +106,18 @@ it('hands the page an answer that it reads itself', async () => {
   expect(answer).toEqual([200, JSON.stringify({ ok: true, received })]);
 });
 
+it('calls a hook once for a run, however often the page registers it', async () => {
+  const calls = await page.evaluate(`(async () => {
+    const seen = [];
+    const hook = ({ execute_id }) => { seen.push(execute_id); };
+    vqrDesktop.registerExecuteToolHook(hook);
+    vqrDesktop.registerExecuteToolHook(hook);
+    await vqrDesktop.executeTool({ execute_id: 'hooked', instructions: { steps: [] } });
+    return seen;
+  })()`);
+  expect(calls).toEqual(['hooked']);
+});
+
 it('moves a task into a window of its own and back', async () => {
   await page.getByTitle('放到单独的窗口').last().dispatchEvent('click');
   const floating = await program.page('floating=1');
