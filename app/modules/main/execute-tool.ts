@@ -18,7 +18,7 @@ import type {
   ToolInstruction,
   ToolStep,
 } from './tool-types';
-import { answer, isPending } from './tools/approval-gate';
+import { isPending } from './tools/approval-gate';
 import { executeTool } from './vqr-engine';
 import { gateRefusal } from './write-gate';
 
@@ -93,15 +93,7 @@ function progressEmitter(instruction: ToolInstruction, execution: Execution, win
   };
   return (event: ProgressEvent): void => {
     execution.lastActiveAt = Date.now();
-    if (event.phase === 'blocked' && event['pendingId']) {
-      const id = String(event['pendingId']);
-      // The tool of a cancelled step may still come to its question: nobody shall answer it any more.
-      if (execution.cancelled) {
-        answer(id, 'cancel');
-        return;
-      }
-      execution.approvals.add(id);
-    }
+    if (event.phase === 'blocked' && event['pendingId']) execution.approvals.add(String(event['pendingId']));
     if (!isLive(window)) return;
     try {
       push(window.webContents, 'tool-progress', Object.assign({}, event, stamp));

@@ -3,46 +3,13 @@ import { messageOf } from './error-text';
 import type { ToolInstruction } from './tool-types';
 import { resolveName } from './vqr-engine';
 
-interface GateVerdict {
-  blocked: boolean;
-  code?: string;
-  /** Keys of the stations still to be done. */
-  missing?: string[];
-  retryable?: boolean;
-  /** For the model. */
-  reason?: string;
-}
-
-interface PipelineGate {
-  checkGate(
-    toolName: string,
-    params: Record<string, unknown>,
-    ctx: { workspaceDir: string; sessionId: string; presetId: string; fastMode: boolean },
-  ): GateVerdict;
-}
-
-const OPEN_GATE: PipelineGate = { checkGate: () => ({ blocked: false }) };
-
-const warn = (error: unknown) => console.warn(`[PIPELINE-GATE] 检查异常（放行）: ${messageOf(error)}`);
-
-let gate: PipelineGate | undefined;
-
-function loadGate(): PipelineGate {
-  try {
-    return require('./tools/pipeline-gate') as PipelineGate;
-  } catch (error) {
-    warn(error);
-    return OPEN_GATE;
-  }
-}
-
 /** What a refused step answers; nothing when it may run. */
 export function gateRefusal(tool: string, params: Record<string, unknown>, instruction: ToolInstruction) {
-  gate ??= loadGate();
   const { workspace_dir, session_id, task_id, preset, fast_mode } = instruction;
   try {
+    const { checkGate } = require('./tools/pipeline-gate') as typeof import('./tools/pipeline-gate');
     // The gate knows tools by their own names only.
-    const verdict = gate.checkGate(resolveName(tool) ?? tool, params, {
+    const verdict = checkGate(resolveName(tool) ?? tool, params, {
       workspaceDir: workspace_dir || '',
       sessionId: String(session_id || task_id || ''),
       presetId: preset || '',
@@ -62,7 +29,7 @@ export function gateRefusal(tool: string, params: Record<string, unknown>, instr
       missing,
     };
   } catch (error) {
-    warn(error);
+    console.warn(`[PIPELINE-GATE] 检查异常（放行）: ${messageOf(error)}`);
     return undefined;
   }
 }

@@ -8,12 +8,8 @@ import type { ProgressEvent, ToolContext, ToolInstruction } from '../../../app/m
 import { tools } from '../../../app/modules/main/tools';
 import { answer, askUser, list } from '../../../app/modules/main/tools/approval-gate';
 
-const checkGate = vi.fn();
-const loader = createRequire(import.meta.url)('node:module');
-const load = loader._load;
-vi.spyOn(loader, '_load').mockImplementation((name, ...rest) =>
-  String(name).endsWith('/pipeline-gate') ? { checkGate } : load(name, ...rest),
-);
+const gate = createRequire(import.meta.url)('../../../dist/app/modules/main/tools/pipeline-gate.js');
+const checkGate = vi.spyOn(gate, 'checkGate');
 
 type Run = (params: Record<string, unknown>, ctx: ToolContext) => unknown;
 const addTool = (name: string, run: Run) =>

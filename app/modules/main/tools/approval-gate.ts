@@ -117,6 +117,8 @@ export async function askUser(
   question: Question,
 ): Promise<Outcome | { failure: string }> {
   if (!ctx?.progress) return { failure: '没有能向用户显示审批的页面' };
+  // The tool of a cancelled step may come to its question late. It must not displace a card of the next instruction.
+  if (ctx.isCancelled?.()) return 'cancel';
   const { tool, label, category, what, detail, consequence, alternative } = question;
   const { target, command = target } = question;
   const approval: ApprovalCard = {

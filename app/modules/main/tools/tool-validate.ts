@@ -32,8 +32,6 @@ function typeMatches(declared: string, value: unknown): boolean {
 /** Own members only: a model may well name a parameter `constructor`. */
 const fieldOf = (record: Fields, name: string) => (Object.hasOwn(record, name) ? record[name] : undefined);
 
-const textOf = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value));
-
 export function validateParameters(schema: unknown, value: unknown, path = ''): ParameterError[] {
   if (!isRecord(schema)) return [];
   const { type, properties, items, enum: allowed } = schema as ParameterSchema;
@@ -45,12 +43,12 @@ export function validateParameters(schema: unknown, value: unknown, path = ''): 
   if (isRecord(value) && (type || properties)) errors.push(...validateFields(schema, value, path));
   if (items && type === 'array' && Array.isArray(value)) {
     for (const [i, element] of value.entries()) {
-      errors.push(...validateParameters(items, element, `${path}[${i}]`));
+      errors.push(...validateParameters(items, element, `${here}[${i}]`));
     }
   }
   if (Array.isArray(allowed) && value !== undefined && !allowed.includes(value)) {
-    const expected = allowed.map(textOf).join('|');
-    errors.push({ message: NOT_ALLOWED, path: here, expected, actual: textOf(value) });
+    const expected = allowed.map(String).join('|');
+    errors.push({ message: NOT_ALLOWED, path: here, expected, actual: String(value) });
   }
   return errors;
 }

@@ -82,6 +82,14 @@ describe('askUser', () => {
     });
   });
 
+  it('asks nothing for a cancelled execution, so that a newer card stays', async () => {
+    const progress = vi.fn();
+    const newer = create({ ...request, convKey: 'c1' });
+    expect(await askUser({ progress, convKey: 'c1', isCancelled: () => true }, question)).toBe('cancel');
+    expect(progress).not.toHaveBeenCalled();
+    expect(list()).toMatchObject([{ id: newer.id }]);
+  });
+
   it('answers why and leaves nothing pending when no card can be sent', async () => {
     const progress = () => {
       throw new Error('closed');
