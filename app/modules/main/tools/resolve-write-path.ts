@@ -1,5 +1,7 @@
 // The one rule by which the file tools turn the path that the model gives into the path that they act on.
+import { existsSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
+import { programDir } from '../../../program';
 import { messageOf } from '../error-text';
 import { getSandboxScopeDir } from '../rpa-paths';
 
@@ -52,8 +54,12 @@ export const pathOf = (call: FileCall) => textOf(call.file_path) || textOf(call.
 export const placeForWriting = (call: FileCall): WriteTarget =>
   resolveWritePath(pathOf(call), call.sandbox === true, textOf(call.workdir));
 
+/** Guides of the program, which its messages name by their place in its folder. */
+const OWN_GUIDE = /^skills[\\/]media-helper[\\/]/;
+
 /** Where the reading tools look. Without a workspace the path stays as it is, relative to the program's own folder. */
 export function placeForReading(path: string, call: FileCall, workspaceDir?: string): string {
-  if (!workspaceDir) return path;
-  return resolveWritePath(path, false, textOf(call.workdir).trim() || workspaceDir).abs;
+  const folder = textOf(call.workdir).trim() || workspaceDir;
+  const placed = workspaceDir ? resolveWritePath(path, false, folder).abs : path;
+  return OWN_GUIDE.test(path) && !existsSync(placed) ? join(programDir, path) : placed;
 }

@@ -83,6 +83,13 @@ describe('a composition', () => {
     }
   });
 
+  it('passes when it follows the guide', async () => {
+    const guide = readFileSync('app/skills/media-helper/hyperframes-guide.md', 'utf8');
+    for (const image of ['图片1.png', '图片2.png']) writeFileSync(join(folder, image), '');
+    expect(await check(/```html\n(.*?)```/s.exec(guide)![1]!)).toBe('');
+    rmSync(join(folder, 'gsap.min.js'));
+  });
+
   it('is refused for a video that the rendering browser cannot decode', async () => {
     ffmpeg('-f lavfi -i color=red:s=64x64:d=0.2 -c:v libx265 -x265-params log-level=none', 'new.mp4');
     ffmpeg('-f lavfi -i color=red:s=64x64:d=0.2 -c:v libx264', 'old.mp4');

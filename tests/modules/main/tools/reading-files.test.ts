@@ -54,6 +54,15 @@ describe('read', () => {
     );
   });
 
+  it("finds the program's guides where its messages place them, unless the workspace has such a file", async () => {
+    const path = 'skills/media-helper/hyperframes-guide.md';
+    for (const folder of [workspace, '']) {
+      expect((await run('read', { path }, folder))['content']).toMatch(/^# HyperFrames/);
+    }
+    put(path, 'own');
+    expect((await run('read', { path }))['content']).toBe('own');
+  });
+
   it('gives pictures by their name, with the type that the bytes show', async () => {
     const jpeg = await sharp({ create: { width: 2, height: 2, channels: 3, background: 'red' } })
       .jpeg()
