@@ -1,5 +1,6 @@
 // The list of conversations, each with messages of its own; a task can move into a window of its own.
 import { desktop, floatingTask } from './desktop';
+import { VQDialog } from './dialogs';
 import { create, icon, iconButton } from './dom';
 import { createWelcome } from './welcome';
 
@@ -48,26 +49,12 @@ function removeConversation(id: string): void {
 }
 
 /** The desktop's own page for floating tasks puts its dialog in the place of this question. */
-function confirmRemoveConversation(id: string): void {
+async function confirmRemoveConversation(id: string): Promise<void> {
   const conversation = conversations.find(candidate => candidate.id === id);
   if (!conversation) return;
-  const dialog = create('dialog', { className: 'question', onclose: () => dialog.remove() });
-  const close = () => {
-    dialog.close();
+  const title = `关闭「${conversation.name}」？`;
+  if (await VQDialog.confirm('这个对话的记录会一起清除。', { title, okText: '关闭对话' }))
     removeConversation(id);
-  };
-  dialog.append(
-    create('h4', {}, `关闭「${conversation.name}」？`),
-    create('p', {}, '这个对话的记录会一起清除。'),
-    create(
-      'div',
-      { className: 'choices' },
-      create('button', { type: 'button', className: 'quiet', onclick: () => dialog.close() }, '取消'),
-      create('button', { type: 'button', className: 'danger', onclick: close }, '关闭对话'),
-    ),
-  );
-  document.body.append(dialog);
-  dialog.showModal();
 }
 
 function escapeHtml(text: string): string {

@@ -32,7 +32,7 @@ function ask(
   });
 }
 
-const VQDialog = {
+export const VQDialog = {
   alert: (message: string, options: DialogOptions = {}) => ask(message, options),
   confirm: (message: string, options: DialogOptions = {}) => ask(message, { cancelText: '取消', ...options }),
 };

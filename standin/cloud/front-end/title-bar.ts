@@ -1,27 +1,23 @@
-// The window's own title bar: the window has no frame.
+// The title bar of the chat page: its window has no frame.
 import { askToClose } from './conversations';
 import { desktop, floatingTask } from './desktop';
 import { create, iconButton } from './dom';
+import { createWindowButtons } from './window-buttons';
 
-const mainWindowButtons = () => [
-  iconButton('minimise', '最小化', () => desktop.minimizeWindow()),
-  iconButton('maximise', '最大化或还原', () => desktop.maximizeWindow()),
-  iconButton('close', '关闭', () => desktop.closeWindow()),
-];
+const createFloatingButtons = (taskId: string) =>
+  create(
+    'nav',
+    { className: 'window-buttons' },
+    iconButton('dock', '放回主窗口', () => desktop.floatingDock(taskId)),
+    iconButton('minimise', '最小化', () => desktop.floatingMinimize()),
+    iconButton('maximise', '最大化或还原', () => desktop.floatingMaximize()),
+    iconButton('close', '关闭对话', () => askToClose(taskId)),
+  );
 
-const floatingWindowButtons = (taskId: string) => [
-  iconButton('dock', '放回主窗口', () => desktop.floatingDock(taskId)),
-  iconButton('minimise', '最小化', () => desktop.floatingMinimize()),
-  iconButton('maximise', '最大化或还原', () => desktop.floatingMaximize()),
-  iconButton('close', '关闭对话', () => askToClose(taskId)),
-];
-
-export function createTitleBar(title: HTMLElement): HTMLElement {
-  const buttons = floatingTask === undefined ? mainWindowButtons() : floatingWindowButtons(floatingTask);
-  return create(
+export const createTitleBar = (title: HTMLElement) =>
+  create(
     'header',
     { className: 'app-header' },
     title,
-    create('nav', { className: 'window-buttons' }, ...buttons),
+    floatingTask === undefined ? createWindowButtons() : createFloatingButtons(floatingTask),
   );
-}

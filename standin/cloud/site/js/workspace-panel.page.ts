@@ -2,6 +2,7 @@
 import type { ProgressEvent } from '../../../../app/modules/main/tool-types';
 import { cloudUrl, desktop } from '../../front-end/desktop';
 import { create } from '../../front-end/dom';
+import { createWindowButtons } from '../../front-end/window-buttons';
 
 interface JobEvent extends ProgressEvent {
   job_id: string;
@@ -84,5 +85,6 @@ desktop?.onToolProgress(event => {
   showJob(event as JobEvent);
   reportJob(event as JobEvent);
 });
-document.body.append(panel);
+// Pages without a title bar of their own get the window's buttons in the strip above them.
+document.body.append(panel, createWindowButtons());
 Object.assign(window, { vqrWorkspace: { toggle: () => toggle() } });
