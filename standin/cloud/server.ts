@@ -7,7 +7,11 @@ import { answerGroupCall } from './groups';
 
 const SITE = join(__dirname, 'site');
 /** The group chat's page ships with the program; here it is reachable like any other page. */
-const PROGRAM_PAGES = join(__dirname, '..', '..', 'app', 'renderer');
+const GROUP_CHAT = join(__dirname, '..', '..', 'app', 'renderer', 'group-chat');
+const GROUP_CHAT_FILES = new Map([
+  ['/group-chat', join(GROUP_CHAT, 'index.html')],
+  ['/group-chat.page.js', join(GROUP_CHAT, 'group-chat.page.js')],
+]);
 const JSON_TYPE = 'application/json; charset=utf-8';
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -80,9 +84,9 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
 
 /** The file behind an address: pages go without their extension, and page scripts are built as `<name>.page.js`. */
 function findFile(path: string): string | undefined {
-  const folder = path.startsWith('/group-chat/') ? PROGRAM_PAGES : SITE;
-  const file = join(folder, path);
-  if (!file.startsWith(folder + sep)) return undefined;
+  if (GROUP_CHAT_FILES.has(path)) return GROUP_CHAT_FILES.get(path);
+  const file = join(SITE, path);
+  if (!file.startsWith(SITE + sep)) return undefined;
   return [file, `${file}.html`, file.replace(/\.js$/, '.page.js')].find(
     candidate => existsSync(candidate) && statSync(candidate).isFile(),
   );
