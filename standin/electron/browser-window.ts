@@ -55,7 +55,7 @@ export class BrowserWindow extends EventEmitter {
     this.#title = title;
     this.#visible = show;
     this.wishes = { alwaysOnTop, level: 'normal', ignoresMouse: false };
-    this.webContents = new WebContents(() => this.#settle(), options.webPreferences?.preload);
+    this.webContents = new WebContents(this, options.webPreferences?.preload);
     this.webContents.once('opened', session => this.#follow(session));
     this.webContents.once('dom-ready', () => this.emit('ready-to-show', preventable()));
     openWindows.set(this.id, this);
@@ -76,14 +76,14 @@ export class BrowserWindow extends EventEmitter {
   getSize = () => [this.#bounds.width, this.#bounds.height];
 
   /** The size of the screen is known for certain when the browser runs. */
-  #settle(): Rectangle {
+  openingBounds(): Rectangle {
     if (this.#isCentred) this.#bounds = centred(this.#bounds.width, this.#bounds.height);
     return this.#bounds;
   }
 
   #follow(session: CDPSession): void {
     this.#session = session;
-    this.#settle();
+    this.openingBounds();
     this.#arrange();
     const stop = hasScreen ? watchPlacement(session, placement => this.#adopt(placement)) : () => {};
     this.webContents.on('touched', () => this.focus());

@@ -13,6 +13,13 @@ import { routeRequests } from './requests';
 
 type WindowOpenHandler = Parameters<ElectronContents['setWindowOpenHandler']>[0];
 
+/** What a page needs to know of its window. */
+interface Host {
+  isFocused(): boolean;
+  /** Where on the screen it opens. */
+  openingBounds(): Rectangle;
+}
+
 interface OpenPage {
   page: Page;
   session: CDPSession;
@@ -31,11 +38,11 @@ export class WebContents extends EventEmitter {
   readonly navigation = new Navigation(this);
   #page: Promise<OpenPage> | undefined;
   #devTools = false;
+  #isDestroyed = false;
   #windowOpenHandler: WindowOpenHandler | undefined;
 
-  /** `place` tells where on the screen the page opens. */
   constructor(
-    readonly place: () => Rectangle,
+    readonly window: Host,
     readonly preload?: string,
   ) {
     super();
@@ -43,6 +50,8 @@ export class WebContents extends EventEmitter {
 
   getURL = () => this.navigation.url;
   isLoading = () => this.navigation.loading;
+  isFocused = () => this.window.isFocused();
+  isDestroyed = () => this.#isDestroyed;
   isDevToolsOpened = () => this.#devTools;
 
   /** Draws itself again whenever it has to. */
@@ -104,6 +113,7 @@ export class WebContents extends EventEmitter {
   }
 
   close(): void {
+    this.#isDestroyed = true;
     this.#use(({ page, session }) => closePage(page, session));
   }
 
@@ -118,7 +128,7 @@ export class WebContents extends EventEmitter {
   }
 
   async #openPage(): Promise<OpenPage> {
-    const { page, session } = await openPage(this.place);
+    const { page, session } = await openPage(() => this.window.openingBounds());
     await this.navigation.follow(session);
     const [deliver] = await Promise.all([
       installBridge(session, this, this.preload),
@@ -143,7 +153,10 @@ export class WebContents extends EventEmitter {
     page.on('crash', () => {
       announce(this, 'render-process-gone', preventable(), { reason: 'crashed', exitCode: 1 });
     });
-    page.on('close', () => announce(this, 'destroyed'));
+    page.on('close', () => {
+      this.#isDestroyed = true;
+      announce(this, 'destroyed');
+    });
     // A person answers the page's own message boxes; without a listener they would be dismissed at once.
     if (hasScreen) page.on('dialog', () => {});
 

@@ -9,7 +9,7 @@ export interface Placement {
   state: WindowState;
 }
 
-const POLL_MS = 400;
+const POLL_MS = 250;
 
 async function read(session: CDPSession): Promise<Placement & { windowId: number }> {
   const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
@@ -25,14 +25,21 @@ export async function place(session: CDPSession, { bounds, state }: Placement): 
   if (state !== 'normal') await set({ windowState: state });
 }
 
-/** Reports what a person does to the window; the browser has no event for it. Answers a function that ends it. */
+/**
+ * Reports what a person does to the window; the browser has no event for it. A window on its way from one place to
+ * another is let arrive first. Answers a function that ends it.
+ */
 export function watchPlacement(session: CDPSession, report: (placement: Placement) => void): () => void {
-  let known = '';
+  let reported = '';
+  let last = '';
   const look = async () => {
     const { bounds, state } = await read(session);
     const now = JSON.stringify({ bounds, state });
-    if (known && known !== now) report({ bounds, state });
-    known = now;
+    if (now === last && now !== reported) {
+      if (reported) report({ bounds, state });
+      reported = now;
+    }
+    last = now;
   };
   const timer = setInterval(() => look().catch(() => clearInterval(timer)), POLL_MS);
   timer.unref();
