@@ -1,13 +1,14 @@
 // `npm start`: installs and builds what is missing, then runs the program; without a configured cloud address, on a
 // development cloud service that ends with it.
+import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { install } from './install.mjs';
 
-const CLOUD_PORT = 3456;
 const root = fileURLToPath(new URL('..', import.meta.url));
 const require = createRequire(import.meta.url);
 
@@ -25,26 +26,43 @@ function findShell() {
 
 const answers = port =>
   new Promise(resolve => {
-    const socket = connect(port, 'localhost');
-    socket.once('connect', () => resolve(true)).once('error', () => resolve(false));
-    socket.once('connect', () => socket.destroy());
+    const socket = connect(port, 'localhost', () => resolve(socket.destroy()));
+    socket.once('error', () => resolve(false));
   });
 
 async function startCloud() {
-  const { configuredCloudUrl } = require('../dist/app/modules/main/cloud-config');
-  if (configuredCloudUrl() || (await answers(CLOUD_PORT))) return undefined;
-  const cloud = await require('../dist/standin/cloud/server').startCloud({ port: CLOUD_PORT });
+  const { readCloudUrl } = require('../dist/app/start-up/cloud-url');
+  const { DEVELOPMENT_CLOUD_URL } = require('../dist/app/settings');
+  const port = Number(new URL(DEVELOPMENT_CLOUD_URL).port);
+  if (readCloudUrl() !== DEVELOPMENT_CLOUD_URL || (await answers(port))) return undefined;
+  const cloud = await require('../dist/standin/cloud/server').startCloud({ port });
   console.log(`Development cloud: ${cloud.url}`);
   return cloud;
+}
+
+/** On Windows a program that starts itself again does so out of sight: its copy is known by its file. */
+async function waitForCopy(shell) {
+  const script = `(Get-Process electron -ErrorAction SilentlyContinue).Path -contains '${shell.replaceAll("'", "''")}'`;
+  const isRunning = () =>
+    spawnSync('powershell', ['-NoProfile', '-Command', script], { encoding: 'utf8' }).stdout.trim() ===
+    'True';
+  while (isRunning()) await sleep(2000);
 }
 
 install();
 const { buildIfStale } = await import('./build.mjs');
 await buildIfStale();
 const cloud = await startCloud();
-const program = require('../dist/standin/launch').launch({ shell: findShell() });
+const shell = findShell();
+if (!shell && !require('../dist/standin/electron/browser').hasScreen) {
+  console.log('There is no display: the windows open unseen.');
+}
+const program = require('../dist/standin/launch').launch({ shell });
 program.process.stdout.pipe(process.stdout);
 program.process.stderr.pipe(process.stderr);
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.signal(signal));
+const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+for (const signal of signals) process.on(signal, program.signal);
 process.exitCode = await program.ended;
+for (const signal of signals) process.off(signal, program.signal);
+if (shell && process.platform === 'win32') await waitForCopy(shell);
 await cloud?.close();

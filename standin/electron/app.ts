@@ -33,14 +33,12 @@ const DEFAULT_PATHS: Partial<Record<PathName, () => string>> = {
 /** Switches for the web engine, handed to it when it starts. */
 export const engineSwitches = new Map<string, string>();
 
-const commandLine: Pick<CommandLine, 'appendSwitch' | 'hasSwitch' | 'getSwitchValue'> = {
+const commandLine: Pick<CommandLine, 'appendSwitch'> = {
   appendSwitch: (name, value = '') => void engineSwitches.set(name, value),
-  hasSwitch: name => engineSwitches.has(name),
-  getSwitchValue: name => engineSwitches.get(name) ?? '',
 };
 
 class Application extends EventEmitter {
-  isPackaged = process.env['STANDIN_PACKAGED'] === '1';
+  isPackaged = false;
   readonly commandLine = commandLine;
   #ready = new Promise<void>(resolve => {
     setImmediate(() => {
@@ -55,7 +53,6 @@ class Application extends EventEmitter {
   quit = () => void quit(this);
   exit = (code?: number) => void exit(code);
   relaunch = relaunch;
-  getName = () => readDescription().name;
   getVersion = () => readDescription().version;
 
   getPath(name: PathName): string {

@@ -21,6 +21,8 @@ type Message =
 
 /** A page asks this address, on its own origin, for the answer to a synchronous message. */
 export const SYNC_ADDRESS = '/.shell/sync';
+/** Here it finds the media of the program's own schemes. */
+export const MEDIA_ADDRESS = '/.shell/media';
 const WORLD = 'bridge';
 
 const readScript = (name: string) => readFileSync(join(__dirname, `${name}.page.js`), 'utf8');
@@ -85,7 +87,11 @@ export async function installBridge(session: CDPSession, contents: WebContents, 
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: 'postToMain', executionContextName: WORLD }),
     session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `{ const linkName = ${JSON.stringify(linkName)};\n${readScript('page-world')}\n}`,
+      source: `{
+const linkName = ${JSON.stringify(linkName)};
+const mediaAddress = ${JSON.stringify(MEDIA_ADDRESS)};
+${readScript('page-world')}
+}`,
     }),
     session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: composeBridge(linkName, preload),

@@ -39,7 +39,6 @@ export class BrowserWindow extends EventEmitter {
   readonly wishes: Wishes;
   #bounds: Rectangle;
   #isCentred: boolean;
-  #title: string;
   #visible: boolean;
   #state: WindowState = 'normal';
   #destroyed = false;
@@ -48,11 +47,10 @@ export class BrowserWindow extends EventEmitter {
 
   constructor(readonly options: BrowserWindowConstructorOptions = {}) {
     super();
-    const { x, y, width = 800, height = 600, title = '', show = true, alwaysOnTop = false } = options;
+    const { x, y, width = 800, height = 600, show = true, alwaysOnTop = false } = options;
     const middle = centred(width, height);
     this.#isCentred = x === undefined && y === undefined;
     this.#bounds = { x: x ?? middle.x, y: y ?? middle.y, width, height };
-    this.#title = title;
     this.#visible = show;
     this.wishes = { alwaysOnTop, level: 'normal', ignoresMouse: false };
     this.webContents = new WebContents(this, options.webPreferences?.preload);
@@ -70,10 +68,9 @@ export class BrowserWindow extends EventEmitter {
   isFullScreen = () => this.#state === 'fullscreen';
   isFocusable = () => this.options.focusable ?? true;
   isAlwaysOnTop = () => this.wishes.alwaysOnTop;
-  getTitle = () => this.#title;
+  getTitle = () => this.options.title ?? '';
   getBounds = () => ({ ...this.#bounds });
   getPosition = () => [this.#bounds.x, this.#bounds.y];
-  getSize = () => [this.#bounds.width, this.#bounds.height];
 
   /** The size of the screen is known for certain when the browser runs. */
   openingBounds(): Rectangle {
@@ -147,10 +144,6 @@ export class BrowserWindow extends EventEmitter {
     this.setBounds({ x, y });
   }
 
-  setSize(width: number, height: number): void {
-    this.setBounds({ width, height });
-  }
-
   #change(state: WindowState): void {
     this.#enter(state);
     this.#arrange();
@@ -208,10 +201,6 @@ export class BrowserWindow extends EventEmitter {
 
   moveTop(): void {
     this.#session?.send('Page.bringToFront').catch(() => {});
-  }
-
-  setTitle(title: string): void {
-    this.#title = title;
   }
 
   setAlwaysOnTop(flag: boolean, level = 'floating'): void {

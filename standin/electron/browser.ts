@@ -86,8 +86,9 @@ export async function closeBrowser(): Promise<void> {
 function start(): Promise<BrowserContext> {
   if (!running) {
     running = launch();
-    running.catch(() => {
+    running.catch(error => {
       running = undefined;
+      console.error('No window can open. It takes an installed Chromium or Chrome:', error.message);
     });
     lastDuties.unshift(closeBrowser);
   }

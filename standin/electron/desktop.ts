@@ -43,15 +43,10 @@ export function setScreenSize([width, height]: [number, number]): void {
 export const screen = {
   getPrimaryDisplay: () => display as Display,
   getAllDisplays: () => [display as Display],
-  getDisplayMatching: () => display as Display,
-  getDisplayNearestPoint: () => display as Display,
-  getCursorScreenPoint: () => ({ x: 0, y: 0 }),
 } satisfies Partial<Screen>;
 
+/** Noted only: the keys belong to whatever window has the focus. */
 const shortcuts = new Map<string, () => void>();
-
-/** Calls what the program registered for a shortcut, as if its keys had been pressed. */
-export const pressShortcut = (accelerator: string) => shortcuts.get(accelerator)?.();
 
 export const globalShortcut = {
   register: (accelerator, callback) => {
@@ -60,6 +55,5 @@ export const globalShortcut = {
     return true;
   },
   isRegistered: accelerator => shortcuts.has(accelerator),
-  unregister: accelerator => void shortcuts.delete(accelerator),
   unregisterAll: () => shortcuts.clear(),
 } satisfies Partial<GlobalShortcut>;

@@ -1,6 +1,7 @@
 // How the application ends: the announcements in their order, then what must be put away, then the process.
 import { spawn } from 'node:child_process';
 import type { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { RelaunchOptions } from 'electron';
 import { preventable } from './events';
 
@@ -14,6 +15,8 @@ export const openWindows = new Map<number, OpenWindow>();
 /** Work to be done before the process ends, such as closing the browser. */
 export const lastDuties: (() => unknown)[] = [];
 
+const TIDY_LIMIT_MS = 5000;
+
 let nextStart: (() => void) | undefined;
 let quitting = false;
 
@@ -22,9 +25,14 @@ export function relaunch({ args = process.argv.slice(1) }: RelaunchOptions = {})
   nextStart = () => void spawn(process.execPath, [...process.execArgv, ...args], { stdio: 'inherit' });
 }
 
+async function tidyUp(): Promise<void> {
+  for (const duty of lastDuties.splice(0)) await duty();
+}
+
 export async function exit(code = 0): Promise<void> {
   quitting = true;
-  for (const duty of lastDuties.splice(0)) await duty();
+  // A page that shows a message box can hold the browser up; the end of the process ends it too.
+  await Promise.race([tidyUp(), sleep(TIDY_LIMIT_MS)]).catch(console.error);
   nextStart?.();
   process.exit(code);
 }

@@ -22,7 +22,12 @@ class MainChannels extends EventEmitter implements Pick<IpcMain, 'handle' | 'rem
   /** A page's request, or a test's in place of a page: the handler's answer. */
   async request(channel: string, event: IpcMainInvokeEvent, ...args: unknown[]): Promise<unknown> {
     const handler = this.#handlers.get(channel);
-    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    if (!handler) {
+      const missing = new Error(`No handler registered for '${channel}'`);
+      // The mistake is the page's; the way it took through here tells nothing.
+      missing.stack = String(missing);
+      throw missing;
+    }
     return handler(event, ...args);
   }
 

@@ -4,6 +4,19 @@ import { linkWorlds } from './world-link';
 /** Names the events between the two worlds; set around this script when it is installed. */
 declare const linkName: string;
 
+/** Set around this script when it is installed: asked on the page's own origin, the shell answers for its schemes. */
+declare const mediaAddress: string;
+
+/** The browser seeks only in media of schemes that it knows. */
+const KNOWN_SCHEME = /^(https?|file|blob|data):/;
+
+function lendOrigin(): void {
+  const base = location.protocol.startsWith('http') ? location.origin : 'http://shell.invalid';
+  for (const media of document.querySelectorAll<HTMLSourceElement>('video[src], audio[src], source[src]')) {
+    if (!KNOWN_SCHEME.test(media.src)) media.src = `${base}${mediaAddress}?${encodeURIComponent(media.src)}`;
+  }
+}
+
 function freeze(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
   for (const member of Object.values(value)) freeze(member);
@@ -13,5 +26,10 @@ function freeze(value: unknown): unknown {
 if (window === window.top) {
   linkWorlds(window, `${linkName}-page`, `${linkName}-bridge`, (name, api) => {
     Object.defineProperty(window, name, { value: freeze(api), enumerable: true });
+  });
+  new MutationObserver(lendOrigin).observe(document, {
+    subtree: true,
+    childList: true,
+    attributeFilter: ['src'],
   });
 }

@@ -1,8 +1,8 @@
 // What passes between a page and the network: the program's hooks, its own address schemes, synchronous messages.
 import type { CDPSession } from 'playwright-core';
-import { eventFrom, type PageMessage, SYNC_ADDRESS } from './bridge-script';
+import { eventFrom, MEDIA_ADDRESS, type PageMessage, SYNC_ADDRESS } from './bridge-script';
 import { ipcMain } from './ipc-main';
-import { requestHooks, type SchemeHandler, schemeHandlers } from './session';
+import { requestHooks, schemeHandlers } from './session';
 import type { WebContents } from './web-contents';
 import { fromWire, toWire } from './wire';
 
@@ -54,8 +54,10 @@ async function readPart(response: Response): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
-async function serve(handler: SchemeHandler, { url, method, headers }: HeldRequest['request']) {
-  const response = await handler(new Request(url, { method, headers }));
+async function serve(address: string, { method, headers }: HeldRequest['request']) {
+  const handler = schemeHandlers.get(new URL(address).protocol.slice(0, -1));
+  if (!handler) return undefined;
+  const response = await handler(new Request(address, { method, headers }));
   const body = await readPart(response);
   const sent = new Headers(response.headers);
   const [, start, size] = /^bytes (\d+)-\d+\/(\d+)$/.exec(sent.get('content-range') ?? '') ?? [];
@@ -98,14 +100,15 @@ export async function routeRequests(session: CDPSession, contents: WebContents):
     const fail = (errorReason: 'Aborted' | 'BlockedByClient') =>
       session.send('Fetch.failRequest', { requestId, errorReason });
 
-    if (new URL(request.url).pathname === SYNC_ADDRESS) {
-      const answer = await answerMessage(contents, request.postData ?? '');
-      return session.send('Fetch.fulfillRequest', { requestId, ...answer });
-    }
-    const handler = schemeHandlers.get(new URL(request.url).protocol.slice(0, -1));
-    if (handler) {
-      return session.send('Fetch.fulfillRequest', { requestId, ...(await serve(handler, request)) });
-    }
+    const { pathname, search } = new URL(request.url);
+    const own =
+      pathname === SYNC_ADDRESS
+        ? await answerMessage(contents, request.postData ?? '')
+        : await serve(
+            pathname === MEDIA_ADDRESS ? decodeURIComponent(search.slice(1)) : request.url,
+            request,
+          );
+    if (own) return session.send('Fetch.fulfillRequest', { requestId, ...own });
     if (contents.navigation.refuses(held.frameId, request.url)) return fail('Aborted');
 
     const details = describe(held);

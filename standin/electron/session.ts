@@ -12,7 +12,6 @@ export const protocol = {
     schemeHandlers.set(scheme, handler as SchemeHandler);
   },
   unhandle: scheme => void schemeHandlers.delete(scheme),
-  isProtocolHandled: scheme => schemeHandlers.has(scheme),
 } satisfies Partial<Protocol>;
 
 type Stage = 'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived';

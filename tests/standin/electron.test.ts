@@ -2,13 +2,30 @@ import { writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { app, BrowserWindow, ipcMain, protocol, session } from 'electron';
+import { app, BrowserWindow, ipcMain, session } from 'electron';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { registerLocalFileProtocol } from '../../app/modules/main/local-media';
 
 const PIXEL = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
 );
+
+/** A sound file of so many seconds, 8000 bytes each. */
+function silence(seconds: number): Buffer {
+  const size = seconds * 8000;
+  const header = Buffer.from('RIFF    WAVEfmt                     data    ');
+  header.writeUInt32LE(size + 36, 4);
+  header.writeUInt32LE(16, 16);
+  header.writeUInt16LE(1, 20);
+  header.writeUInt16LE(1, 22);
+  header.writeUInt32LE(8000, 24);
+  header.writeUInt32LE(8000, 28);
+  header.writeUInt16LE(1, 32);
+  header.writeUInt16LE(8, 34);
+  header.writeUInt32LE(size, 40);
+  return Buffer.concat([header, Buffer.alloc(size, 128)]);
+}
 
 const BRIDGE = `
 const { contextBridge, ipcRenderer } = require('electron');
@@ -114,11 +131,7 @@ describe('a page and its bridge', () => {
 });
 
 describe('the network profile', () => {
-  it('lets the program change headers and serve its own scheme', async () => {
-    protocol.handle('localfile', async request => {
-      const body = new URL(request.url).searchParams.get('p') === 'dot' ? PIXEL : null;
-      return new Response(body, { headers: { 'content-type': 'image/png' } });
-    });
+  it('lets the program change headers on their way out and back', async () => {
     session.defaultSession.webRequest.onBeforeSendHeaders((details, answer) =>
       answer({ requestHeaders: { ...details.requestHeaders, 'X-Client': 'desktop/1' } }),
     );
@@ -130,12 +143,31 @@ describe('the network profile', () => {
     expect(received).toContainEqual({ url: '/headers', client: 'desktop/1' });
     const script = `fetch('/').then(answer => answer.headers.get('x-seen'))`;
     expect(await window.webContents.executeJavaScript(script)).toBe('200');
-    const width = `new Promise(resolve => {
-      const image = new Image();
-      image.onload = image.onerror = () => resolve(image.naturalWidth);
-      image.src = 'localfile://video/?p=dot';
-    })`;
-    expect(await window.webContents.executeJavaScript(width)).toBe(1);
+    window.destroy();
+  });
+
+  it('shows pictures of the program’s own scheme, and plays sound from any place in it', async () => {
+    registerLocalFileProtocol(() => {});
+    const picture = join(app.getPath('userData'), 'dot.png');
+    const sound = join(app.getPath('userData'), 'long.wav');
+    writeFileSync(picture, PIXEL);
+    writeFileSync(sound, silence(1000));
+    const window = openWindow();
+    await window.loadURL(address);
+    const played = await window.webContents.executeJavaScript(`(async () => {
+      const load = async (name, path, event) => {
+        const element = document.body.appendChild(document.createElement(name));
+        element.src = 'localfile://video/?p=' + encodeURIComponent(path);
+        await new Promise(resolve => element.addEventListener(event, resolve));
+        return element;
+      };
+      const image = await load('img', ${JSON.stringify(picture)}, 'load');
+      const audio = await load('audio', ${JSON.stringify(sound)}, 'loadedmetadata');
+      audio.currentTime = 999;
+      await new Promise(resolve => audio.addEventListener('seeked', resolve));
+      return [image.naturalWidth, audio.duration, audio.currentTime, audio.error];
+    })()`);
+    expect(played).toEqual([1, 1000, 999, null]);
     window.destroy();
   });
 
