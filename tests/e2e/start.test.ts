@@ -60,7 +60,7 @@ it('starts behind the splash, opens the cloud page and leaves nothing behind', a
     'Ctrl+Shift+I 快捷键注册: 成功',
     '已启动',
     '所有窗口已关闭',
-    'before-quit: 子进程已终止',
+    'before-quit: 子进程已终止 (code=0)',
   ];
   const log = running.log();
   const found = steps.filter(step => log.includes(step)).sort((a, b) => log.indexOf(a) - log.indexOf(b));
