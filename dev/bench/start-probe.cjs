@@ -6,7 +6,8 @@ const fs = require('node:fs');
 require('playwright-core');
 
 const TICK_MS = 5;
-const report = entry => fs.writeSync(3, `${JSON.stringify(entry)}\n`);
+const { appendFileSync } = fs;
+const report = entry => appendFileSync(process.env.PROBE_REPORT, `${JSON.stringify(entry)}\n`);
 
 let lastTick = performance.now();
 let lastWork = process.cpuUsage();
@@ -20,7 +21,6 @@ setInterval(() => {
   lastWork = process.cpuUsage();
 }, TICK_MS).unref();
 
-const { appendFileSync } = fs;
 fs.appendFileSync = (file, text, ...rest) => {
   report({ at: performance.now(), line: String(text) });
   if (String(text).includes('页面加载完成 (')) setImmediate(closeMainWindow);

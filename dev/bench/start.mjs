@@ -1,10 +1,8 @@
 // How long the user waits between the splash and the page, and whether a start-up step holds the program up.
-import { spawn } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
-import { createInterface } from 'node:readline';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -20,31 +18,24 @@ async function runProgram(home, cloudUrl) {
   mkdirSync(join(home, 'VQR', 'deps', 'node'), { recursive: true });
   writeFileSync(join(home, 'VQR', 'deps', 'node', 'node.exe'), '#!/bin/sh\n', { mode: 0o755 });
   const probe = fileURLToPath(new URL('start-probe.cjs', import.meta.url));
-  const program = spawn(
-    process.execPath,
-    [
-      ...(process.env.PROF ? ['--cpu-prof', '--cpu-prof-dir=/tmp/prof'] : []),
-      '-r',
-      './dist/standin/register.js',
-      '-r',
-      probe,
-      'dist/app/main.js',
-    ],
-    {
-      cwd: home,
-      env: {
-        ...process.env,
-        HOME: home,
-        APPDATA: home,
-        XDG_CONFIG_HOME: home,
-        PATH: join(home, 'dist', 'standin', 'bin') + delimiter + process.env.PATH,
-      },
-      stdio: ['ignore', 'ignore', 'inherit', 'pipe'],
+  const report = join(home, 'report');
+  const { process: program, ended } = require(join(home, 'dist', 'standin', 'launch.js')).launch({
+    env: {
+      ...process.env,
+      HOME: home,
+      APPDATA: home,
+      XDG_CONFIG_HOME: home,
+      PROBE_REPORT: report,
+      NODE_OPTIONS: `--require ${probe}`,
     },
-  );
-  const entries = [];
-  for await (const line of createInterface({ input: program.stdio[3] })) entries.push(JSON.parse(line));
-  return entries;
+  });
+  program.stdout.resume();
+  program.stderr.resume();
+  await ended;
+  return readFileSync(report, 'utf8')
+    .trim()
+    .split('\n')
+    .map(line => JSON.parse(line));
 }
 
 async function measureOnce(cloudUrl) {

@@ -1,5 +1,4 @@
 // Runs the whole program against the stand-ins, in a folder of its own.
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   cpSync,
@@ -11,11 +10,14 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { createRequire } from 'node:module';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
+
+type Launcher = typeof import('../../standin/launch');
 
 const root = join(import.meta.dirname, '..', '..');
 const PATIENCE = { timeout: 60_000, interval: 50 };
@@ -54,37 +56,28 @@ function install(config: string): string {
 export async function startProgram({ config, faults = [], env = {} }: ProgramOptions) {
   const home = install(config);
   const debuggingPort = await freePort();
-  const preloaded = [
-    join(home, 'dist', 'standin', 'register.js'),
-    ...faults.map(name => join(import.meta.dirname, 'faults', `${name}.cjs`)),
-  ];
+  const { launch } = createRequire(home)(join(home, 'dist', 'standin', 'launch.js')) as Launcher;
   const open = () =>
-    spawn(
-      process.execPath,
-      [...preloaded.flatMap(file => ['-r', file]), join(home, 'dist', 'app', 'main.js')],
-      {
-        cwd: home,
-        env: {
-          ...process.env,
-          HOME: home,
-          APPDATA: home,
-          XDG_CONFIG_HOME: home,
-          PATH: join(home, 'dist', 'standin', 'bin') + delimiter + process.env['PATH'],
-          VQR_CDP_PORT: String(debuggingPort),
-          ...env,
-        },
-        stdio: ['ignore', 'pipe', 'pipe'],
+    launch({
+      env: {
+        ...process.env,
+        HOME: home,
+        APPDATA: home,
+        XDG_CONFIG_HOME: home,
+        VQR_CDP_PORT: String(debuggingPort),
+        NODE_OPTIONS: faults
+          .map(name => `--require ${join(import.meta.dirname, 'faults', `${name}.cjs`)}`)
+          .join(' '),
+        ...env,
       },
-    );
+    });
   const program = open();
   let output = '';
-  for (const stream of [program.stdout, program.stderr]) {
-    stream.on('data', (piece: Buffer) => {
+  for (const stream of [program.process.stdout, program.process.stderr]) {
+    stream?.on('data', (piece: Buffer) => {
       output += piece;
     });
   }
-  /** After the last process that the program has left its output to. */
-  const ended = once(program, 'close').then(([code]) => code as number | null);
   let tools: Browser | undefined;
 
   const userData = join(home, 'velquor-desktop');
@@ -97,15 +90,11 @@ export async function startProgram({ config, faults = [], env = {} }: ProgramOpt
   return {
     home,
     userData,
-    pid: program.pid as number,
-    ended,
+    ended: program.ended,
     log,
     output: () => output,
-    kill: (signal: NodeJS.Signals) => program.kill(signal),
-    openAgain: async () => {
-      const [code] = await once(open(), 'close');
-      return code as number | null;
-    },
+    kill: program.signal,
+    openAgain: () => open().ended,
 
     /** Waits until the log holds this text. */
     async logged(text: string): Promise<void> {
@@ -129,9 +118,12 @@ export async function startProgram({ config, faults = [], env = {} }: ProgramOpt
     survivors: () => processesOf(home),
 
     async remove(): Promise<void> {
-      for (const { pid } of processesOf(home)) process.kill(pid, 'SIGKILL');
-      await ended;
-      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+      // A process that is just ending may start or write something yet.
+      await vi.waitFor(() => {
+        for (const { pid } of processesOf(home)) process.kill(pid, 'SIGKILL');
+        rmSync(home, { recursive: true, force: true });
+      }, PATIENCE);
+      await program.ended;
     },
   };
 }

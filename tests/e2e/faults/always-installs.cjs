@@ -1,5 +1,6 @@
 // Every start believes that it has installed a runtime.
 const { join } = require('node:path');
 
-require(join(process.env.HOME, 'dist', 'app', 'modules', 'main', 'deps-selfheal.js')).selfHealBaseDeps =
-  async () => true;
+const dist = join(process.env.HOME, 'dist');
+require(join(dist, 'standin', 'register.js'));
+require(join(dist, 'app', 'modules', 'main', 'deps-selfheal.js')).selfHealBaseDeps = async () => true;
