@@ -10,7 +10,7 @@ const rescues = () => (guard.state() as { rescueCount: number }).rescueCount;
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000 });
   window = new BrowserWindow();
-  Object.assign(window.webContents, { focus: () => {}, invalidate: () => {}, isFocused: () => true });
+
   guard = install(window);
 });
 afterEach(() => {

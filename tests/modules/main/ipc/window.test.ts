@@ -11,7 +11,6 @@ const main = new BrowserWindow();
 const page = Object.assign(main.webContents, {
   focus: vi.fn(),
   invalidate: vi.fn(),
-  isDestroyed: () => false,
   executeJavaScript: vi.fn(async (_script: string) => {}),
 });
 register({
