@@ -69,10 +69,7 @@ interface UncheckedClient {
   send(channel: string, ...args: unknown[]): void;
 }
 
-function pack(
-  args: Relay extends infer M ? (M extends { args?: infer A } ? A : never) : never,
-  fromPage: never[],
-) {
+function pack(args: number | ((...fromPage: never[]) => unknown[]) | undefined, fromPage: never[]) {
   return typeof args === 'function' ? args(...fromPage) : fromPage.slice(0, args ?? 0);
 }
 

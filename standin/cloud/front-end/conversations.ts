@@ -15,17 +15,14 @@ const conversations: Conversation[] = [];
 let current: Conversation | undefined;
 
 const list = create('div', { className: 'conversation-list' });
-const title = create('strong', { className: 'conversation-name' });
-const pane = create('div', { className: 'message-pane' });
-
-export const conversationTitle = title;
-export const messagePane = pane;
+export const conversationTitle = create('strong', { className: 'conversation-name' });
+export const messagePane = create('div', { className: 'message-pane' });
 export const currentConversation = () => current!;
 
 function select(conversation: Conversation): void {
   current = conversation;
-  title.textContent = conversation.name;
-  pane.replaceChildren(conversation.messages);
+  conversationTitle.textContent = conversation.name;
+  messagePane.replaceChildren(conversation.messages);
   showList();
 }
 
