@@ -1,0 +1,22 @@
+// `npm run package`: builds the Windows installer. VQR_CLOUD_URL names the cloud service that it connects to.
+import { spawnSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { fileURLToPath } from 'node:url';
+import { build } from './build.mjs';
+
+await build();
+const { DEFAULT_CLOUD_URL } = createRequire(import.meta.url)('../dist/app/settings.js');
+const config = new URL('../dist/app/config.json', import.meta.url);
+const development = readFileSync(config);
+writeFileSync(config, JSON.stringify({ cloudUrl: process.env.VQR_CLOUD_URL || DEFAULT_CLOUD_URL }));
+try {
+  const { status } = spawnSync('npx', ['--yes', 'electron-builder@26', '--win'], {
+    cwd: fileURLToPath(new URL('..', import.meta.url)),
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  process.exitCode = status ?? 1;
+} finally {
+  writeFileSync(config, development);
+}
