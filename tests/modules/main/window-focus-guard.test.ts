@@ -10,7 +10,6 @@ const rescues = () => (guard.state() as { rescueCount: number }).rescueCount;
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000 });
   window = new BrowserWindow();
-
   guard = install(window);
 });
 afterEach(() => {
