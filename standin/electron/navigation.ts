@@ -91,8 +91,8 @@ export class Navigation {
     }
   }
 
-  /** The program itself goes to an address; no listener is asked about it. */
-  announceLoad(url: string): void {
+  /** The program itself goes to an address: it holds at once, and no listener is asked about it. */
+  begin(url: string): void {
     this.url = url;
     this.loading = true;
     this.#refused = '';

@@ -83,15 +83,19 @@ async function answerMessage(contents: WebContents, text: string) {
 }
 
 export async function routeRequests(session: CDPSession, contents: WebContents): Promise<void> {
-  const describe = ({ request, resourceType, frameId }: HeldRequest) => ({
+  function typeOf({ resourceType, frameId }: HeldRequest): string {
+    if (resourceType !== 'Document') return resourceType.toLowerCase();
+    return frameId === contents.navigation.mainFrame ? 'mainFrame' : 'subFrame';
+  }
+
+  const describe = (held: HeldRequest) => ({
     id: 0,
-    url: request.url,
-    method: request.method,
+    url: held.request.url,
+    method: held.request.method,
     webContentsId: contents.id,
     webContents: contents,
-    resourceType:
-      frameId === contents.navigation.mainFrame && resourceType === 'Document' ? 'mainFrame' : resourceType,
-    referrer: request.headers['Referer'] ?? '',
+    resourceType: typeOf(held),
+    referrer: held.request.headers['Referer'] ?? '',
     timestamp: Date.now(),
   });
 

@@ -49,7 +49,6 @@ export class WebContents extends EventEmitter {
   }
 
   getURL = () => this.navigation.url;
-  isLoading = () => this.navigation.loading;
   isFocused = () => this.window.isFocused();
   isDestroyed = () => this.#isDestroyed;
   isDevToolsOpened = () => this.#devTools;
@@ -58,7 +57,7 @@ export class WebContents extends EventEmitter {
   invalidate(): void {}
 
   async loadURL(url: string): Promise<void> {
-    this.navigation.announceLoad(url);
+    this.navigation.begin(url);
     const { session } = await this.#open();
     await this.navigation.load(session, url);
   }
@@ -70,7 +69,7 @@ export class WebContents extends EventEmitter {
   }
 
   reload(): void {
-    this.navigation.announceLoad(this.getURL());
+    this.navigation.begin(this.getURL());
     this.#use(({ session }) => session.send('Page.reload'));
   }
 

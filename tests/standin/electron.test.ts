@@ -131,7 +131,7 @@ describe('a page and its bridge', () => {
 });
 
 describe('the network profile', () => {
-  it('lets the program change headers on their way out and back', async () => {
+  it('lets the program change the headers of every frame, out and back', async () => {
     session.defaultSession.webRequest.onBeforeSendHeaders((details, answer) =>
       answer({ requestHeaders: { ...details.requestHeaders, 'X-Client': 'desktop/1' } }),
     );
@@ -143,6 +143,14 @@ describe('the network profile', () => {
     expect(received).toContainEqual({ url: '/headers', client: 'desktop/1' });
     const script = `fetch('/').then(answer => answer.headers.get('x-seen'))`;
     expect(await window.webContents.executeJavaScript(script)).toBe('200');
+    const otherSite = `${address.replace('localhost', '127.0.0.1')}/embedded`;
+    await window.webContents.executeJavaScript(`new Promise(resolve => {
+      const frame = document.createElement('iframe');
+      frame.onload = resolve;
+      frame.src = '${otherSite}';
+      document.body.append(frame);
+    }).then(() => 0)`);
+    expect(received).toContainEqual({ url: '/embedded', client: 'desktop/1' });
     window.destroy();
   });
 
