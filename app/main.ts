@@ -18,7 +18,7 @@ import { moveLegacyData } from './start-up/legacy-data';
 import { openMainWindow } from './start-up/main-window';
 import { declareMediaScheme, hookPageTraffic } from './start-up/page-traffic';
 import { connectPythonBridge } from './start-up/python-bridge';
-import { attachQuitPaths } from './start-up/quit';
+import { attachQuitPaths, isQuitting } from './start-up/quit';
 import { mayRelaunch, relaunch } from './start-up/relaunch';
 import { focusOnSecondStart } from './start-up/second-start';
 import { registerDevToolsShortcut } from './start-up/shortcut';
@@ -59,6 +59,7 @@ function run(): void {
 
     const relaunches = hasInstalled && mayRelaunch();
     await closeSplash(relaunches);
+    if (isQuitting()) return;
     if (relaunches) return relaunch();
 
     // From here on without a pause: every channel stands before the page's first request is taken up, and the

@@ -14,6 +14,9 @@ export function endWithoutDelay(): void {
   state.updateInstalling = true;
 }
 
+/** The user may close the splash, or an update may install itself, while the program still starts. */
+export const isQuitting = () => Object.values(state).includes(true);
+
 export function attachQuitPaths(): void {
   app.on('window-all-closed', () => {
     writeLog('信息', '退出', '所有窗口已关闭');

@@ -118,3 +118,11 @@ it('starts again after an install, but only once', async () => {
   await closeMainWindow(running);
   await running.ended;
 });
+
+it('ends when the user closes the splash', async () => {
+  const running = await start();
+  await (await running.page('splash.html')).close();
+  expect(await running.ended).toBe(0);
+  expect(running.log()).toContain('所有窗口已关闭');
+  expect(running.log()).not.toContain('创建主窗口');
+});
