@@ -11,6 +11,7 @@ const GROUP_CHAT = join(__dirname, '..', '..', 'app', 'renderer', 'group-chat');
 const GROUP_CHAT_FILES = new Map([
   ['/group-chat', join(GROUP_CHAT, 'index.html')],
   ['/group-chat.page.js', join(GROUP_CHAT, 'group-chat.page.js')],
+  ['/mention-list.css', join(GROUP_CHAT, 'mention-list.css')],
 ]);
 const JSON_TYPE = 'application/json; charset=utf-8';
 const TYPES: Record<string, string> = {

@@ -26,9 +26,7 @@ afterAll(async () => {
 async function runStep(tool: string, params: Record<string, string>): Promise<void> {
   await page.click('.tool-button');
   await page.fill('.tool-picker input', tool);
-  await page
-    .locator('.tool-list button', { has: page.locator('code', { hasText: RegExp(`^${tool}$`) }) })
-    .click();
+  await page.press('.tool-picker input', 'Enter');
   for (const [name, value] of Object.entries(params)) {
     await page
       .locator('.fields label', { hasText: RegExp(`^${name}$`) })

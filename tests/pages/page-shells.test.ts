@@ -58,6 +58,8 @@ test('closing a conversation says what it erases, and erases only when confirmed
 
   await ask('x');
   expect(await page.textContent('.confirm-kind')).toBe('对话');
+  await page.keyboard.press('Escape');
+  expect(await modal.isVisible()).toBe(false);
   await ask('t');
   await page.click('#btnConfirmOk');
   expect(await evaluate(page, 'conversations.map(({ id }) => id)')).toEqual(['x']);

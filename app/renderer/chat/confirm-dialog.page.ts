@@ -21,13 +21,14 @@ const KINDS: Record<string, { label: string; icon: string }> = {
 const OTHER_KIND = { label: '对话', icon: '💬' };
 
 const byId = (id: string) => document.getElementById(id) as HTMLElement;
+const modal = byId('confirmModal') as HTMLDialogElement;
 
 /** Ends the handlers that the dialog's last opening added. */
 let opening: AbortController | undefined;
 
 function closeDialog(): void {
   opening?.abort();
-  byId('confirmModal').hidden = true;
+  modal.close();
 }
 
 function showConfirmDialog(title?: string, body = '', onConfirm?: () => void, confirmText?: string): void {
@@ -38,10 +39,10 @@ function showConfirmDialog(title?: string, body = '', onConfirm?: () => void, co
 
   opening = new AbortController();
   const { signal } = opening;
-  const modal = byId('confirmModal');
   for (const button of ['btnCancelConfirm', 'btnCloseConfirm']) {
     byId(button).addEventListener('click', closeDialog, { signal });
   }
+  modal.addEventListener('cancel', closeDialog, { signal });
   modal.addEventListener('click', event => event.target === modal && closeDialog(), { signal });
   byId('btnConfirmOk').addEventListener(
     'click',
@@ -51,7 +52,7 @@ function showConfirmDialog(title?: string, body = '', onConfirm?: () => void, co
     },
     { signal },
   );
-  modal.hidden = false;
+  modal.showModal();
 }
 
 function describeClosing({ type, name }: Conversation): string {

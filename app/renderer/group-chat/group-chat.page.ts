@@ -79,7 +79,7 @@ function mention(name: string): void {
 function mentionEntry({ name, subject }: Required<Member>): HTMLElement {
   const entry = document.createElement('button');
   entry.type = 'button';
-  entry.innerHTML = `🤖 ${escapeHtml(name)} <small style="color: gray">${escapeHtml(subject)}</small>`;
+  entry.innerHTML = `🤖 ${escapeHtml(name)} <small>${escapeHtml(subject)}</small>`;
   entry.addEventListener('click', () => mention(name));
   return entry;
 }

@@ -1,5 +1,5 @@
 // What the agent may do and where: the permission mode and the workspace folder of the coming runs.
-import { desktop } from './desktop';
+import { desktop, savedWorkspace } from './desktop';
 import { create, icon, openAbove } from './dom';
 import type { Access } from './runs';
 
@@ -8,8 +8,6 @@ const MODES = {
   'workspace-write': '工作区内修改',
   'danger-full-access': '完全访问',
 };
-
-const savedFolder = () => localStorage.getItem('workspace_dir') ?? '';
 
 export function createAccessBar(access: Access): HTMLElement {
   const mode = create(
@@ -62,7 +60,7 @@ export function createAccessBar(access: Access): HTMLElement {
     icon('folder'),
     name,
   );
-  useFolder(savedFolder());
+  useFolder(savedWorkspace);
 
   return create(
     'div',

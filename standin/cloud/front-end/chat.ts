@@ -2,7 +2,7 @@
 import type { VqrBall } from '../../../app/bridge/members/ball';
 import type { ToolSchema } from '../../../app/modules/main/tool-types';
 import { createAccessBar } from './access-bar';
-import { createComposer } from './composer';
+import { createComposer, type Params } from './composer';
 import {
   addConversation,
   conversationTitle,
@@ -28,10 +28,16 @@ async function createFoot(userName: string): Promise<HTMLElement> {
   );
 }
 
+/** Relative paths are meant in the workspace, of which some tools must be told. */
+function placeInWorkspace({ parameters }: ToolSchema, params: Params): Params {
+  const folder = access.workspace_dir;
+  return folder && parameters.properties?.['workdir'] ? { workdir: folder, ...params } : params;
+}
+
 function createStepComposer(tools: ToolSchema[], token: string): HTMLElement {
-  const composer = createComposer(tools, createAccessBar(access), (type, params) => {
+  const composer = createComposer(tools, createAccessBar(access), (tool, params) => {
     const { id: convKey, messages } = currentConversation();
-    run(type, params, { messages, convKey, access, token });
+    run(tool.name, placeInWorkspace(tool, params), { messages, convKey, access, token });
   });
   messagePane.addEventListener(EXAMPLE_EVENT, event => {
     const { tool, params } = (event as CustomEvent<Example>).detail;

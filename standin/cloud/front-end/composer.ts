@@ -4,7 +4,7 @@ import { create, icon } from './dom';
 import { createJsonForm, createStepForm, type StepForm } from './step-form';
 import { createToolPicker, shortDescription } from './tool-picker';
 
-type Params = Record<string, unknown>;
+export type Params = Record<string, unknown>;
 
 /** The tool that a newcomer knows how to use: whatever is typed runs as a command. */
 const FIRST_TOOL = 'pwsh';
@@ -17,7 +17,7 @@ export interface Composer {
 export function createComposer(
   tools: ToolSchema[],
   accessBar: HTMLElement,
-  run: (type: string, params: Params) => void,
+  run: (tool: ToolSchema, params: Params) => void,
 ): Composer {
   let tool = tools.find(({ name }) => name === FIRST_TOOL) ?? tools[0]!;
   let asJson = false;
@@ -69,7 +69,7 @@ export function createComposer(
   function send(): void {
     const params = read();
     if (!params) return;
-    run(tool.name, params);
+    run(tool, params);
     show(tool, {});
   }
 

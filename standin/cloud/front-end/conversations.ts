@@ -62,8 +62,10 @@ function escapeHtml(text: string): string {
 export const askToClose = (id: string) =>
   (window as unknown as { confirmRemoveConversation(id: string): void }).confirmRemoveConversation(id);
 
-const detach = ({ id, name }: Conversation) =>
-  desktop.createFloatingWindow(id, name, screenX + 120, screenY + 120);
+function detach({ id, name }: Conversation): void {
+  const workspace = encodeURIComponent(localStorage.getItem('workspace_dir') ?? '');
+  desktop.createFloatingWindow(id, name, screenX + 120, screenY + 120, `workspace=${workspace}`);
+}
 
 function entryOf(conversation: Conversation): HTMLElement {
   const { id, type, name } = conversation;

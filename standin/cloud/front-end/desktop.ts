@@ -9,6 +9,9 @@ const query = new URLSearchParams(location.search);
 export const floatingTask = query.has('floating') ? (query.get('taskId') ?? '') : undefined;
 export const floatingTaskName = query.get('taskName') || '任务';
 
+/** Floating windows are told, since pages from files share no memory with the service's. */
+export const savedWorkspace = query.get('workspace') ?? localStorage.getItem('workspace_dir') ?? '';
+
 /** Local page shells come from files, so the service is where this script came from. */
 export let cloudUrl = new URL((document.currentScript as HTMLScriptElement).src).origin;
 

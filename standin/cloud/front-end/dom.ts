@@ -54,10 +54,14 @@ export const iconButton = (name: keyof typeof ICONS, title: string, onclick: (ev
     icon(name),
   );
 
-/** Opens a panel above the button that belongs to it; the browser closes it again on a click elsewhere. */
+/**
+ * Opens a panel above the button that belongs to it, inside the window; the browser closes it again on a click
+ * elsewhere.
+ */
 export function openAbove({ currentTarget }: MouseEvent, panel: HTMLElement): void {
   const { left, top } = (currentTarget as HTMLElement).getBoundingClientRect();
-  panel.style.left = `${left}px`;
-  panel.style.bottom = `${innerHeight - top + 8}px`;
   panel.showPopover();
+  panel.style.left = `${Math.min(left, innerWidth - panel.offsetWidth - 8)}px`;
+  panel.style.bottom = `${innerHeight - top + 8}px`;
+  panel.style.maxHeight = `${top - 16}px`;
 }

@@ -1,12 +1,14 @@
 // One run of a tool step in the conversation: what was asked, how it goes, what came of it.
 import type { ProgressEvent, StepResult } from '../../../app/modules/main/tool-types';
+import { floatingTask } from './desktop';
 import { create } from './dom';
 import { details, resultView } from './result-view';
 
 type State = 'running' | 'waiting' | 'done' | 'failed' | 'cancelled';
 
 const STATE_TEXTS: Record<State, string> = {
-  running: '正在运行',
+  // Questions reach the main window alone.
+  running: floatingTask === undefined ? '正在运行' : '正在运行，要确认时在主窗口问你',
   waiting: '等待你确认',
   done: '已完成',
   failed: '没有成功',
@@ -14,8 +16,9 @@ const STATE_TEXTS: Record<State, string> = {
 };
 const MAX_LINES = 8;
 
-const firstText = (params: object) =>
-  Object.values(params).find(value => typeof value === 'string' && value) ?? '';
+/** What the step is about; where it runs says less. */
+const subjectOf = ({ workdir = '', ...params }: Record<string, unknown>) =>
+  String(Object.values(params).find(value => typeof value === 'string' && value) ?? workdir);
 
 const outcomeOf = ({ success, code }: StepResult): State => {
   if (code === 'CANCELLED') return 'cancelled';
@@ -35,7 +38,7 @@ export interface RunCard {
   showReport(report: unknown): void;
 }
 
-export function createRunCard(type: string, params: object, cancel: () => void): RunCard {
+export function createRunCard(type: string, params: Record<string, unknown>, cancel: () => void): RunCard {
   const startedAt = Date.now();
   const status = create('span', { className: 'status' });
   const stop = create('button', { type: 'button', className: 'quiet', onclick: cancel }, '取消');
@@ -49,7 +52,7 @@ export function createRunCard(type: string, params: object, cancel: () => void):
   const element = create(
     'article',
     { className: 'run' },
-    create('div', { className: 'request' }, create('code', {}, type), create('span', {}, firstText(params))),
+    create('div', { className: 'request' }, create('code', {}, type), create('span', {}, subjectOf(params))),
     answer,
   );
 
@@ -79,8 +82,9 @@ export function createRunCard(type: string, params: object, cancel: () => void):
       clearInterval(clock);
       showState(outcomeOf(result));
       stop.remove();
-      for (const choices of answer.querySelectorAll('.approval:not(.answered) .choices')) {
-        choices.textContent = '没有回答，已不再需要';
+      for (const question of answer.querySelectorAll('.approval:not(.answered)')) {
+        question.classList.add('answered');
+        question.querySelector('.choices')!.textContent = '没有回答，已不再需要';
       }
       answer.append(resultView(result));
     },

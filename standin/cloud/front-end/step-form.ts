@@ -62,6 +62,7 @@ export function createStepForm({ parameters }: ToolSchema, given: Params): StepF
     const add = create('button', { type: 'button', title: schema.description ?? '' }, icon('plus'), name);
     add.addEventListener('click', () => {
       add.remove();
+      optional.hidden = !more.hasChildNodes();
       addField(name, schema).focus();
     });
     more.append(add);

@@ -1,10 +1,11 @@
 // Chooses a tool from the desktop's list, by typing or by pointing.
 import type { ToolSchema } from '../../../app/modules/main/tool-types';
 import { create, openAbove } from './dom';
+import { plain } from './result-view';
 
 /** Descriptions are written for the model and long: the first sentence tells a person enough. */
 export const shortDescription = ({ description }: ToolSchema) =>
-  description.split(/(?<=[。！？])|(?<=[.!?])\s|\n/)[0] ?? '';
+  plain(description.split(/(?<=[。！？])|(?<=[.!?])\s|\n/)[0]);
 
 export function createToolPicker(tools: ToolSchema[], pick: (tool: ToolSchema) => void) {
   const search = create('input', { type: 'search', placeholder: '搜索工具…' });
@@ -18,9 +19,9 @@ export function createToolPicker(tools: ToolSchema[], pick: (tool: ToolSchema) =
 
   function showMatches(): void {
     const wanted = search.value.trim().toLowerCase();
-    const matches = tools.filter(({ name, description }) =>
-      `${name} ${description}`.toLowerCase().includes(wanted),
-    );
+    const named = tools.filter(({ name }) => name.includes(wanted));
+    const described = tools.filter(({ description }) => description.toLowerCase().includes(wanted));
+    const matches = [...new Set([...named, ...described])];
     list.replaceChildren(
       ...matches.map(tool =>
         create(
@@ -36,7 +37,9 @@ export function createToolPicker(tools: ToolSchema[], pick: (tool: ToolSchema) =
 
   search.addEventListener('input', showMatches);
   search.addEventListener('keydown', event => {
-    if (event.key === 'Enter' && !event.isComposing) list.querySelector('button')?.click();
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    list.querySelector('button')?.click();
   });
 
   return {

@@ -32,6 +32,8 @@ async function loadGroup(): Promise<void> {
   } catch {
     byId('groupName').textContent = '群聊';
     byId('notFound').style.display = '';
+    byId('emptyState').style.display = 'none';
+    byId('input').parentElement!.style.display = 'none';
   }
 }
 
