@@ -72,9 +72,9 @@ test('a mention is completed from the members that fit', async () => {
   const names = () => page.locator('.mention-list button:visible').allTextContents();
   await page.fill('#input', '你好 @');
   expect(await names()).toEqual(['🤖 林老师 文件整理', '🤖 小程 编程', '🤖 阿影 视频剪辑']);
-  await page.fill('#input', '你好 @编');
+  await page.fill('#input', '你好@林老师@编');
   await page.click('.mention-list button');
-  expect(await page.inputValue('#input')).toBe('你好 @小程 ');
+  expect(await page.inputValue('#input')).toBe('你好@林老师@小程 ');
   expect(await names()).toEqual([]);
   await page.press('#input', 'Enter');
   await page.getByText('收到。关于编程').waitFor();

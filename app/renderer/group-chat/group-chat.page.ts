@@ -55,8 +55,8 @@ function mentionListInBar(): HTMLElement {
   return mentionList;
 }
 
-/** The "@" before the caret with what was typed after it. */
-const typedMention = () => /@(\S*)$/.exec(input.value.slice(0, input.selectionStart));
+/** The last "@" before the caret with what was typed after it. Chinese text puts no space before it. */
+const typedMention = () => /@([^\s@]*)$/.exec(input.value.slice(0, input.selectionStart));
 
 function membersMatching(typed: string): Required<Member>[] {
   const wanted = typed.toLowerCase();
