@@ -1,8 +1,8 @@
 // The bridge script in front of pages of every kind, with a shell that answers nothing but the start-up data.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { startBrowser } from './browser';
 
 const bridge = readFileSync(
   join(import.meta.dirname, '..', '..', 'dist', 'app', 'desktop.bridge.js'),
@@ -10,33 +10,38 @@ const bridge = readFileSync(
 );
 const shell = `
   const process = { env: {} };
+  const ask = () => {
+    const request = new XMLHttpRequest();
+    request.open('GET', '/start-up-data', false);
+    request.send();
+    return JSON.parse(request.responseText);
+  };
   const require = () => ({
     contextBridge: { exposeInMainWorld: (name, api) => { window[name] = api; } },
-    ipcRenderer: { sendSync: () => window.startUpData ?? null, on() {}, invoke: async () => {} },
+    ipcRenderer: { sendSync: ask, on() {}, invoke: async () => {} },
   });`;
 const CLOUD = 'http://cloud.test';
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
-});
-afterAll(() => browser.close());
+/** What the next page is made of. */
+let body = '';
+let startUpData: object | null;
 
-async function open(address: string, body: string, startUpData?: object): Promise<Page> {
-  const page = await browser.newPage();
-  await page.clock.install();
-  await page.addInitScript(data => Object.assign(window, { startUpData: data }), startUpData);
-  await page.addInitScript(`{ ${shell} ((module, exports) => { ${bridge} })({}, {}); }`);
-  await page.route(`${CLOUD}/**`, route =>
-    route.request().resourceType() === 'document'
-      ? route.fulfill({ contentType: 'text/html', body })
-      : route.fulfill({ body: '' }),
-  );
+const page = await (await startBrowser()).newPage();
+await page.clock.install();
+await page.addInitScript(`{ ${shell} ((module, exports) => { ${bridge} })({}, {}); }`);
+await page.route(`${CLOUD}/**`, route => {
+  if (route.request().url().endsWith('/start-up-data')) return route.fulfill({ json: startUpData });
+  const isPage = route.request().resourceType() === 'document';
+  return route.fulfill(isPage ? { contentType: 'text/html', body } : { body: '' });
+});
+
+async function open(address: string, content: string, data: object | null = null): Promise<void> {
+  body = content;
+  startUpData = data;
   await page.goto(CLOUD + address);
-  return page;
 }
 
-const globals = (page: Page) =>
+const globals = () =>
   page.evaluate(() =>
     Object.keys(window).filter(name => /^(vqr(Desktop|Ball|Overlay)|_preloadedData)$/.test(name)),
   );
@@ -48,19 +53,20 @@ test.each([
   ['/index.html?football=1', ['vqrBall', 'vqrDesktop']],
   ['/index.html?ball=1&overlay=1', ['vqrOverlay']],
 ])('%s gets its own set', async (address, expected) => {
-  const page = await open(address, '<header class="header"></header>', { gpu: 'none' });
+  await open(address, '<header class="header"></header>', { gpu: 'none' });
   await page.clock.runFor(300);
-  expect(await globals(page)).toEqual(expected);
+  expect(await globals()).toEqual(expected);
   const hasControls = expected.includes('_preloadedData');
   expect(await page.locator('body.vqr-desktop-mode #vqrWorkspaceBtn').count()).toBe(hasControls ? 1 : 0);
 });
 
 test('without start-up data there is no global for it', async () => {
-  expect(await globals(await open('/chat', ''))).toEqual(['vqrDesktop']);
+  await open('/chat', '');
+  expect(await globals()).toEqual(['vqrDesktop']);
 });
 
 test('the page gets the scripts that it lacks, and a button that drives its panel', async () => {
-  const page = await open(
+  await open(
     '/team/chat',
     `<script src="/js/workspace-panel.js?v=3"></script>
      <script>const vqrWorkspace = { toggle() { document.title = 'toggled'; } };</script>`,
@@ -80,7 +86,7 @@ test('the page gets the scripts that it lacks, and a button that drives its pane
 });
 
 test('a title bar that comes after five seconds gets no button', async () => {
-  const page = await open('/chat', '');
+  await open('/chat', '');
   await page.clock.runFor(5100);
   await page.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<i class="app-header"></i>'));
   await page.clock.runFor(1000);

@@ -1,23 +1,16 @@
 // The local pages for floating chat and group chat, over the development cloud's front end.
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
 import { DEVELOPMENT_CLOUD_URL } from '../../app/settings';
-import { type Cloud, startCloud } from '../../standin/cloud/server';
+import { startCloud } from '../../standin/cloud/server';
+import { startBrowser } from './browser';
 
 const renderer = join(import.meta.dirname, '..', '..', 'dist', 'app', 'renderer');
-let browser: Browser;
-let cloud: Cloud;
-
-beforeAll(async () => {
-  cloud = await startCloud();
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
-});
-afterAll(async () => {
-  await browser.close();
-  await cloud.close();
-});
+const cloud = await startCloud();
+afterAll(() => cloud.close());
+const browser = await startBrowser();
 
 /** The pages name the development cloud's fixed port; here it has another one. */
 async function open(shell: string, script = ''): Promise<Page> {

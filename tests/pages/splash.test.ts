@@ -1,29 +1,19 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it } from 'vitest';
 import type { SplashStatus } from '../../app/splash/status';
+import { startBrowser } from './browser';
 
-const page = pathToFileURL(
+const address = pathToFileURL(
   join(import.meta.dirname, '..', '..', 'dist', 'app', 'splash', 'splash.html'),
 ).href;
-let browser: Browser;
-let splash: Page;
-
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
-});
-afterAll(() => browser.close());
-
-beforeEach(async () => {
-  splash = await browser.newPage();
-  await splash.addInitScript(() => {
-    Object.assign(globalThis, {
-      splashAPI: { onStatus: (callback: unknown) => Object.assign(globalThis, { tell: callback }) },
-    });
+const splash = await (await startBrowser()).newPage();
+await splash.addInitScript(() => {
+  Object.assign(globalThis, {
+    splashAPI: { onStatus: (callback: unknown) => Object.assign(globalThis, { tell: callback }) },
   });
-  await splash.goto(page);
 });
+beforeEach(() => splash.goto(address));
 
 const tell = (...messages: SplashStatus[]) =>
   splash.evaluate(all => {
