@@ -95,6 +95,8 @@ export async function startProgram({ config, faults = [], env = {} }: ProgramOpt
     output: () => output,
     kill: program.signal,
     openAgain: () => open().ended,
+    /** Ends the wait of `waits-behind-splash`. */
+    goOn: () => writeFileSync(join(home, 'go-on'), ''),
 
     /** Waits until the log holds this text. */
     async logged(text: string): Promise<void> {

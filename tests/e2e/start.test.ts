@@ -1,25 +1,26 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
 import { type Program, type ProgramOptions, startProgram } from './program';
 
-vi.setConfig({ testTimeout: 120_000 });
+// Each program mostly waits, so they all run at once.
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 let cloud: Cloud;
-let program: Program | undefined;
+const programs: Program[] = [];
 
 beforeAll(async () => {
   cloud = await startCloud();
 });
-afterEach(async () => {
-  await program?.remove();
-  program = undefined;
+afterAll(async () => {
+  await Promise.all(programs.map(program => program.remove()));
+  await cloud.close();
 });
-afterAll(() => cloud.close());
 
 async function start(options: Partial<ProgramOptions> = {}): Promise<Program> {
-  program = await startProgram({ config: JSON.stringify({ cloudUrl: cloud.url }), ...options });
+  const program = await startProgram({ config: JSON.stringify({ cloudUrl: cloud.url }), ...options });
+  programs.push(program);
   return program;
 }
 
@@ -29,10 +30,12 @@ const closeMainWindow = async (running: Program) => {
   await page.evaluate('vqrDesktop.closeWindow()');
 };
 
-it('starts behind the splash, opens the cloud page and leaves nothing behind', async () => {
-  const running = await start();
+it.concurrent('starts behind the splash, opens the cloud page and leaves nothing behind', async () => {
+  const running = await start({ faults: ['waits-behind-splash'] });
   const splash = await running.page('splash.html');
-  await splash.getByText('系统检测服务已就绪').waitFor();
+  const isShown = splash.getByText('系统检测服务已就绪').waitFor();
+  running.goOn();
+  await isShown;
   await running.logged('[Main] ✅ 页面加载完成');
 
   const page = await running.page('/chat?desktop=1');
@@ -68,39 +71,37 @@ it('starts behind the splash, opens the cloud page and leaves nothing behind', a
   expect(log).not.toContain('[主进程]');
 });
 
-describe('with its modules damaged', () => {
-  /** What can't be loaded, and the line that tells of it. */
-  const FAULTS = {
-    'local-media': '[错误] [协议] localfile:// 注册失败: ',
-    'content-security': '[错误] [协议] 内容安全头挂载失败: ',
-    'env-path-guard': '[警告] [启动] PATH 路卫兵异常: ',
-    'deps-selfheal': '[警告] [启动] 提前注入 deps PATH 失败: ',
-    'deps-selfheal-pkgs': '[警告] [启动] 基础依赖自愈异常: ',
-    'tools/py_bridge': '[警告] [启动] py-bridge 启动失败: ',
-    'splash-launcher': '[警告] [启动] Ollama 检测异常: ',
-    'splash-preloader': '[警告] [启动] 预加载数据失败: ',
-    'ipc/floating': '[错误] [IPC] setupFloatingWindowIpc 失败(已隔离): ',
-    'ipc/overlay': '[错误] [IPC] setupOverlayIpc 失败(已隔离): ',
-    'model-handlers': '[错误] [IPC] setupModelIpc 失败(已隔离): ',
-    'brain-alive': '[错误] [心跳] 启动失败(已隔离): ',
-    'ipc/workspace': '[错误] [IPC] setupIpcHandlers 失败(已隔离): ',
-    'agent-armory': '[错误] [IPC] setupAgentArmory 失败(已隔离): ',
-  };
+/** Modules that can't be loaded, and the line that tells of it. */
+const FAULTS = {
+  'local-media': '[错误] [协议] localfile:// 注册失败: ',
+  'content-security': '[错误] [协议] 内容安全头挂载失败: ',
+  'env-path-guard': '[警告] [启动] PATH 路卫兵异常: ',
+  'deps-selfheal': '[警告] [启动] 提前注入 deps PATH 失败: ',
+  'deps-selfheal-pkgs': '[警告] [启动] 基础依赖自愈异常: ',
+  'tools/py_bridge': '[警告] [启动] py-bridge 启动失败: ',
+  'splash-launcher': '[警告] [启动] Ollama 检测异常: ',
+  'splash-preloader': '[警告] [启动] 预加载数据失败: ',
+  'ipc/floating': '[错误] [IPC] setupFloatingWindowIpc 失败(已隔离): ',
+  'ipc/overlay': '[错误] [IPC] setupOverlayIpc 失败(已隔离): ',
+  'model-handlers': '[错误] [IPC] setupModelIpc 失败(已隔离): ',
+  'brain-alive': '[错误] [心跳] 启动失败(已隔离): ',
+  'ipc/workspace': '[错误] [IPC] setupIpcHandlers 失败(已隔离): ',
+  'agent-armory': '[错误] [IPC] setupAgentArmory 失败(已隔离): ',
+};
 
-  it('logs each fault, opens the cloud page all the same, and ends', async () => {
-    const running = await start({
-      faults: ['broken-modules'],
-      env: { BROKEN_MODULES: Object.keys(FAULTS).join(',') },
-    });
-    await running.logged('[Main] ✅ 页面加载完成');
-    const log = running.log();
-    expect(Object.values(FAULTS).filter(line => !log.includes(line))).toEqual([]);
-    running.kill('SIGTERM');
-    expect(await running.ended).toBe(0);
+it.concurrent('logs each damaged module, opens the cloud page all the same, and ends', async () => {
+  const running = await start({
+    faults: ['broken-modules'],
+    env: { BROKEN_MODULES: Object.keys(FAULTS).join(',') },
   });
+  await running.logged('[Main] ✅ 页面加载完成');
+  const log = running.log();
+  expect(Object.values(FAULTS).filter(line => !log.includes(line))).toEqual([]);
+  running.kill('SIGTERM');
+  expect(await running.ended).toBe(0);
 });
 
-it('starts with a broken configuration', async () => {
+it.concurrent('starts with a broken configuration', async () => {
   const running = await start({ config: '{"cloudUrl": ' });
   await running.logged('加载云端聊天页: http://localhost:3456/chat?desktop=1');
   expect(running.output()).toContain('[Config] 读取 config.json 失败，使用默认配置');
@@ -108,7 +109,7 @@ it('starts with a broken configuration', async () => {
   expect(await running.ended).toBe(0);
 });
 
-it('starts again after an install, but only once', async () => {
+it.concurrent('starts again after an install, but only once', async () => {
   const running = await start({ faults: ['always-installs'] });
   await running.logged('已启动');
   const log = running.log();
@@ -119,9 +120,10 @@ it('starts again after an install, but only once', async () => {
   await running.ended;
 });
 
-it('ends when the user closes the splash', async () => {
-  const running = await start();
+it.concurrent('ends when the user closes the splash', async () => {
+  const running = await start({ faults: ['waits-behind-splash'] });
   await (await running.page('splash.html')).close();
+  running.goOn();
   expect(await running.ended).toBe(0);
   expect(running.log()).toContain('所有窗口已关闭');
   expect(running.log()).not.toContain('创建主窗口');
