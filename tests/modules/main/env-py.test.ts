@@ -1,6 +1,7 @@
 import { delimiter } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { _spawnPython, getScriptsDir, spawnEnvPy } from '../../../app/modules/main/env-py';
+import { exceedTimeLimit } from '../../time-limit';
 
 const environment =
   'import os; print([os.environ.get(n) for n in ("PYTHONPATH", "PYTHONUNBUFFERED", "PROXY")])';
@@ -22,8 +23,9 @@ it.each([
   ['_spawnPython', _spawnPython, '超时(6000ms)'],
 ])('%s answers what came until the time was up', async (_name, run, err) => {
   const script =
-    'import sys, time; print("so far", flush=True); print("noise", file=sys.stderr); time.sleep(60)';
-  expect(await run(['-c', script], 6000)).toEqual({ code: -1, out: 'so far\n', err });
+    'import sys, time; print("so far", flush=True); print("noise", file=sys.stderr); open(sys.argv[1], "w"); time.sleep(60)';
+  const result = await exceedTimeLimit(6000, file => run(['-c', script, file], 6000));
+  expect(result).toEqual({ code: -1, out: 'so far\n', err });
 });
 
 it('reports a machine without Python', async () => {

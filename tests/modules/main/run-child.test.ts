@@ -6,16 +6,18 @@ import { runScript } from '../../../app/modules/main/script-run-impl';
 import { spawnAsyncCollect } from '../../../app/modules/main/spawn-async';
 import { isRunning } from '../../is-running';
 import { putPrograms } from '../../programs';
+import { exceedTimeLimit } from '../../time-limit';
 
-const node = (script: string) => [process.execPath, ['-e', script]] as const;
+const node = (script: string, ...args: string[]) => [process.execPath, ['-e', script, ...args]] as const;
 
 describe('runChild', () => {
   it('ends what the child has started when the time is up and keeps whole characters only', async () => {
     const parent = `
       const child = require('node:child_process').spawn('sleep', ['600'], { stdio: 'inherit' });
       process.stdout.write(Buffer.concat([Buffer.from(child.pid + ' 中'), Buffer.from('文').subarray(0, 2)]));
+      require('node:fs').writeFileSync(process.argv[1], '');
       setInterval(() => {}, 1e3);`;
-    const run = await runChild(...node(parent), { timeoutMs: 1500 });
+    const run = await exceedTimeLimit(1500, file => runChild(...node(parent, file), { timeoutMs: 1500 }));
     expect(run).toMatchObject({ exceeded: 'time', stdout: expect.stringMatching(/^\d+ 中$/) });
     expect(failureOf(run)).toBe('运行超时');
     expect(isRunning(Number.parseInt(run.stdout, 10))).toBe(false);
@@ -40,8 +42,11 @@ describe('spawnAsyncCollect', () => {
   it('reports code, output, time-out and a missing program', async () => {
     const script = `process.stdout.write('out'); process.stderr.write('err'); process.exitCode = 3`;
     expect(await spawnAsyncCollect(...node(script))).toEqual({ status: 3, stdout: 'out', stderr: 'err' });
-    const endless = node(`process.stdout.write('so far'); setInterval(() => {}, 1e3)`);
-    expect(await spawnAsyncCollect(...endless, { timeout: 1500 })).toEqual({ stdout: 'so far', stderr: '' });
+    const endless = `process.stdout.write('so far');
+      require('node:fs').writeFileSync(process.argv[1], '');
+      setInterval(() => {}, 1e3)`;
+    const late = (file: string) => spawnAsyncCollect(...node(endless, file), { timeout: 1500 });
+    expect(await exceedTimeLimit(1500, late)).toEqual({ stdout: 'so far', stderr: '' });
     expect(await spawnAsyncCollect('no-such-program', [])).toMatchObject({
       status: -1,
       error: { code: 'ENOENT' },
