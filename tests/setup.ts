@@ -3,12 +3,16 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { app } from 'electron';
-import { afterAll } from 'vitest';
+import { afterAll, vi } from 'vitest';
 import { closeBrowser } from '../standin/electron/browser';
 import '../standin/register';
 
 process.env['PATH'] =
   join(import.meta.dirname, '..', 'dist', 'standin', 'bin') + delimiter + process.env['PATH'];
+
+// Its own limit is one second, in which a busy machine may not even start a program.
+const { waitFor } = vi;
+vi.waitFor = (callback, options = 10_000) => waitFor(callback, options);
 
 const userData = mkdtempSync(join(tmpdir(), 'vqr-test-'));
 app.setPath('userData', userData);

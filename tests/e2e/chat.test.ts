@@ -69,14 +69,14 @@ it('asks before a file outside the workspace is written, and goes on with the an
 it('cancels a running step with all that it started', async () => {
   await runStep('pwsh', { command: 'sleep 4321' });
   const sleeping = () => program.survivors().filter(({ command }) => command.startsWith('sleep 4321'));
-  await vi.waitFor(() => expect(sleeping()).not.toEqual([]), 10_000);
+  await vi.waitFor(() => expect(sleeping()).not.toEqual([]));
   await lastRun('running').getByText('取消').click();
   await lastRun('cancelled').getByText('云端收到的回传').waitFor();
   expect(reports().at(-1)?.body).toMatchObject({
     success: false,
     tool_results: [{ raw: { code: 'CANCELLED' } }],
   });
-  await vi.waitFor(() => expect(sleeping()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(sleeping()).toEqual([]));
 });
 
 it('shows the output of a background job while it runs, and stops it', async () => {

@@ -51,7 +51,7 @@ it.concurrent('starts behind the splash, opens the cloud page and leaves nothing
   await closeMainWindow(running);
   expect(await running.ended).toBe(0);
   expect(existsSync(alive)).toBe(false);
-  await vi.waitFor(() => expect(running.survivors()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(running.survivors()).toEqual([]));
 
   const steps = [
     'userData 可写自检通过',

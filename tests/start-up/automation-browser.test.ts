@@ -64,7 +64,7 @@ it('ends an installer that takes too long', async () => {
   await vi.waitFor(() => {
     vi.advanceTimersByTime(180_000);
     expect(lines.join()).toContain('Chromium 安装超时(180s)');
-  }, 5000);
+  });
   vi.useRealTimers();
   await installed;
   expect(lines.at(-1)).toContain('Chromium 安装失败(退出码 null)');

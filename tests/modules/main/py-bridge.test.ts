@@ -9,7 +9,7 @@ import { putPrograms } from '../../programs';
 
 /** Stands for Python: it does what a request's `do` says and answers the others with their arguments. */
 const INTERPRETER = `#!${process.execPath}
-const { appendFileSync, existsSync } = require('node:fs');
+const { appendFileSync, closeSync, existsSync } = require('node:fs');
 const args = process.argv.slice(2);
 appendFileSync(process.env.CALLS, args.join(' ') + '\\n');
 if (args[0].startsWith('-')) process.exit(1);
@@ -19,7 +19,11 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', li
   const { id, cmd, args = {} } = JSON.parse(line);
   if (args.do === 'keep silent') return;
   if (args.do === 'die') return process.stderr.write('追踪: 内存不足\\n', () => process.exit(7));
-  if (args.do === 'close the input') return require('node:fs').closeSync(0), setInterval(() => {}, 1e3);
+  if (args.do === 'close the input') {
+    closeSync(0);
+    appendFileSync(process.env.CALLS, 'closed\\n');
+    return setInterval(() => {}, 1e3);
+  }
   if (args.do === 'fail') return process.stdout.write(JSON.stringify({ id, ok: false, error: args.error }) + '\\n');
   if (args.do === 'cut') {
     const bytes = Buffer.from(answer(id, '中文'));
@@ -97,7 +101,7 @@ describe('with the process running', () => {
       });
     }
     expect(bridge.isReady()).toBe(false);
-    await vi.waitFor(() => expect(bridge.send('x', { a: 1 })).resolves.toEqual({ a: 1 }), 5000);
+    await vi.waitFor(() => expect(bridge.send('x', { a: 1 })).resolves.toEqual({ a: 1 }));
     expect(launches()).toBe(before + 1);
   });
 
@@ -113,8 +117,9 @@ describe('with the process running', () => {
   it('replaces a process whose input is closed', async () => {
     await bridge.start();
     await expect(bridge.send('x', { do: 'close the input' }, 300)).rejects.toThrow('超时');
+    await vi.waitFor(() => expect(callLines()).toContain('closed'));
     await expect(bridge.send('x', {})).rejects.toThrow(/^写入 Python 进程失败: /);
-    await vi.waitFor(() => expect(bridge.send('x', { a: 1 })).resolves.toEqual({ a: 1 }), 5000);
+    await vi.waitFor(() => expect(bridge.send('x', { a: 1 })).resolves.toEqual({ a: 1 }));
   });
 });
 

@@ -198,8 +198,9 @@ it('judges the longest line that Windows takes quickly', () => {
     'C:\\a\\..\\',
     'Set-MpPreference ',
   ]) {
-    const start = performance.now();
+    // The time that it works, not that it waits for its turn on a busy machine.
+    const start = process.cpuUsage();
     judge(`x${piece.repeat(32_000 / piece.length)}x`);
-    expect(performance.now() - start, piece).toBeLessThan(1000);
+    expect(process.cpuUsage(start).user / 1000, piece).toBeLessThan(1000);
   }
 });

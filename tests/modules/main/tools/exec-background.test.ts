@@ -1,7 +1,8 @@
-import { describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ProgressEvent } from '../../../../app/modules/main/tool-types';
 import {
   type BackgroundOptions,
+  FLUSH_MS,
   killLocal,
   startBackground,
 } from '../../../../app/modules/main/tools/exec-background';
@@ -9,13 +10,23 @@ import { isRunning } from '../../../is-running';
 
 const NOT_FOUND = { ok: false, error: expect.stringMatching(/^本机没有这个正在跑的后台任务/) };
 
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
+afterEach(() => void vi.useRealTimers());
+
 function start(command: string, options: Partial<BackgroundOptions> = {}) {
   const events: ProgressEvent[] = [];
   const started = startBackground({ command, progress: event => void events.push(event), ...options });
   const output = () =>
     events.filter(event => event['event'] === 'output').map(event => String(event['chunk']));
-  const end = () => vi.waitFor(() => expect(events.at(-1)?.['event']).toBe('end'), 10_000);
-  return { ...started, events, output, end };
+  const end = () => vi.waitFor(() => expect(events.at(-1)?.['event']).toBe('end'));
+  /** The output once the job has passed some on, which it does at intervals. */
+  const firstOutput = () =>
+    vi.waitFor(() => {
+      vi.advanceTimersByTime(FLUSH_MS);
+      expect(output()).not.toEqual([]);
+      return output();
+    });
+  return { ...started, events, output, firstOutput, end };
 }
 
 describe('a background job', () => {
@@ -37,16 +48,17 @@ describe('a background job', () => {
 
   it('passes a short line on while the command goes on, and is killed with all that it started', async () => {
     const job = start('sleep 300 & echo $!; wait');
-    await vi.waitFor(() => expect(job.output()).toHaveLength(1), 10_000);
+    const [pid] = await job.firstOutput();
+    expect(job.output()).toHaveLength(1);
     expect(killLocal(job.job_id)).toEqual({ ok: true });
     await job.end();
     expect(job.events.at(-1)).toMatchObject({ status: 'killed' });
-    await vi.waitFor(() => expect(isRunning(Number(job.output()[0]))).toBe(false));
+    await vi.waitFor(() => expect(isRunning(Number(pid))).toBe(false));
   });
 
   it('can be stopped when only a program that outlived the shell holds its output', async () => {
     const job = start('sleep 20 & echo started');
-    await vi.waitFor(() => expect(job.output()).toEqual(['started\n']), 10_000);
+    expect(await job.firstOutput()).toEqual(['started\n']);
     killLocal(job.job_id);
     await job.end();
     expect(job.events.at(-1)).toMatchObject({ status: 'killed' });
