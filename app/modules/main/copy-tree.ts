@@ -1,7 +1,8 @@
 // Copies a folder tree so that an interrupted run can be taken up again and nothing half-copied counts as there.
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, readlink, rename, rm, stat, symlink } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, readdir, readlink, rm, stat, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
+import { renameWhenFree } from './rename';
 
 const REPORT_EVERY = 100;
 
@@ -51,7 +52,7 @@ async function copyOne(source: string, target: string): Promise<void> {
   const partial = `${target}.copying`;
   try {
     await copyFile(source, partial, constants.COPYFILE_FICLONE);
-    await rename(partial, target);
+    await renameWhenFree(partial, target);
   } catch (error) {
     await rm(partial, { force: true });
     throw error;

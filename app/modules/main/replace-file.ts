@@ -11,14 +11,14 @@ import {
   openSync,
   readFileSync,
   realpathSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { access, copyFile, open, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
+import { access, copyFile, open, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { renameWhenFree, renameWhenFreeSync } from './rename';
 
 /** Lies beside the target. Long names are cut: the temporary name must not exceed what the file system takes. */
 const temporaryName = (target: string) =>
@@ -49,7 +49,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, op
     } finally {
       await file.close();
     }
-    await rename(temporary, target);
+    await renameWhenFree(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
@@ -70,7 +70,7 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
     } finally {
       closeSync(file);
     }
-    renameSync(temporary, target);
+    renameWhenFreeSync(temporary, target);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -139,7 +139,7 @@ export async function copyOverFile(from: string, to: string) {
   const temporary = temporaryName(target);
   try {
     await copyFile(from, temporary);
-    await rename(temporary, target);
+    await renameWhenFree(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
     if (!takesNoNeighbour(error)) throw error;

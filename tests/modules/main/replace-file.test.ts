@@ -37,6 +37,18 @@ describe.each([
     expect(readdirSync(folder).sort()).toEqual(['a.txt', 'link']);
   });
 
+  it('waits while another program holds the file open', async () => {
+    const file = join(folder, 'held.txt');
+    const held = Object.assign(new Error('in use'), { code: 'EPERM' });
+    vi.spyOn(fs.promises, 'rename').mockRejectedValueOnce(held);
+    vi.spyOn(fs, 'renameSync').mockImplementationOnce(() => {
+      throw held;
+    });
+    await replace(file, 'new');
+    vi.restoreAllMocks();
+    expect(readFileSync(file, 'utf8')).toBe('new');
+  });
+
   it('fails without a trace when the folder is missing', async () => {
     await expect(replace(join(folder, 'none', 'b.txt'), 'x')).rejects.toThrow(/ENOENT/);
   });

@@ -33,7 +33,7 @@ export default defineTool({
     try {
       const isFolder = (await lstat(entry)).isDirectory();
       if (isFolder && params.recursive !== true) return failure(path, 'ENOTEMPTY');
-      await rm(entry, { recursive: isFolder, force: true });
+      await rm(entry, { recursive: isFolder, force: true, maxRetries: 3 });
       return { success: true };
     } catch (error) {
       return failure(path, (error as NodeJS.ErrnoException).code, messageOf(error));
