@@ -79,8 +79,11 @@ export function resolvePwshPath(options?: PwshOptions): PwshResolution {
   return resolution;
 }
 
-/** Without it Windows PowerShell writes in the console's code page. */
-const UTF8_PROLOGUE = '$OutputEncoding=[Console]::OutputEncoding=[System.Text.Encoding]::UTF8;';
+/**
+ * Without it Windows PowerShell writes in the console's code page. The encoding has no byte-order mark: the programs
+ * behind a pipe would get it in front of their input.
+ */
+const UTF8_PROLOGUE = '$OutputEncoding=[Console]::OutputEncoding=[System.Text.UTF8Encoding]::new($false);';
 
 /** The command travels as one argument: no shell stands in between, and PowerShell itself reads its quotes. */
 export const buildPwshArgs = (command = '', _version?: string): string[] => [
@@ -90,3 +93,6 @@ export const buildPwshArgs = (command = '', _version?: string): string[] => [
   '-Command',
   UTF8_PROLOGUE + command,
 ];
+
+/** By default Windows runs no scripts, and `npm`, `npx` and the commands that npm installs are scripts to PowerShell. */
+export const ALLOWS_SCRIPTS = { PSExecutionPolicyPreference: 'Bypass' };

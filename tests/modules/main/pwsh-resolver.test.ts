@@ -38,7 +38,7 @@ it('takes the best PowerShell there is and tells what it looked at', () => {
 it('hands the command over as one unchanged argument behind the encoding prologue', () => {
   const args = buildPwshArgs('echo "a  b"; $x');
   expect(args.slice(0, 4)).toEqual(['-NoLogo', '-NoProfile', '-NonInteractive', '-Command']);
-  expect(args.slice(4)).toEqual([expect.stringMatching(/^[^;]+UTF8;echo "a {2}b"; \$x$/)]);
+  expect(args.slice(4)).toEqual([expect.stringMatching(/^[^;]+UTF8[^;]+;echo "a {2}b"; \$x$/)]);
 });
 
 it.each([

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { buildExecEnv, type CommandVerdict, OUTCOME_CODE } from '../cmd-result';
 import { messageOf } from '../error-text';
-import { buildPwshArgs, resolvePwshPath } from '../pwsh-resolver';
+import { ALLOWS_SCRIPTS, buildPwshArgs, resolvePwshPath } from '../pwsh-resolver';
 import { type ChildRun, runChild } from '../run-child';
 import { judgeOutput, type Output, type RawEnd } from './judge-output';
 import { _hfRenderOutput } from './render-command';
@@ -30,7 +30,7 @@ export async function runInForeground(run: ShellRun): Promise<CommandResult> {
   const { onStart, onData } = watchRun(run);
   const end = await runChild(pwsh.path, buildPwshArgs(command, pwsh.version), {
     cwd,
-    env: { ...process.env, ...buildExecEnv({ cwd, sandboxDir, timeoutMs, tool: 'exec' }) },
+    env: { ...process.env, ...ALLOWS_SCRIPTS, ...buildExecEnv({ cwd, sandboxDir, timeoutMs, tool: 'exec' }) },
     timeoutMs,
     // Collected here as bytes, so that they can be decoded elsewhere.
     maxBytes: 0,

@@ -38,10 +38,10 @@ async function run(params: Partial<Params>, ctx: Partial<ToolContext> = {}, ...a
 
 describe('a foreground command', () => {
   it('gets its text unchanged, knows its own run and answers both outputs', async () => {
-    const command = `printf '%s|' "a  b" '$x' "$VQR_TOOL" "$VQR_TIMEOUT_MS"; pwd; echo 错误 >&2`;
+    const command = `printf '%s|' "a  b" '$x' "$VQR_TOOL" "$VQR_TIMEOUT_MS" "$PSExecutionPolicyPreference"; pwd; echo 错误 >&2`;
     const { children, ...result } = await run({ command, timeout: 7200 });
     expect(result).toMatchObject({ ok: true, exitCode: 0, outcome: 'ok', cwd: home, sandboxDir: '' });
-    expect(result.stdout).toBe(`a  b|$x|exec|1800000|${home}\n`);
+    expect(result.stdout).toBe(`a  b|$x|exec|1800000|Bypass|${home}\n`);
     expect(result.stderr).toBe('错误\n');
     expect(result).not.toHaveProperty('code');
     expect(children).toHaveLength(1);
