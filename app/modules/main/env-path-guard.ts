@@ -42,6 +42,8 @@ export function createPathGuard({ platform, env, exists, run }: GuardedHost) {
   let lastReport: RepairReport | null = null;
 
   const entriesOf = (path = '') => path.split(';').filter(Boolean);
+  /** The form in which entries are compared: Windows itself writes one of its folders with a separator at the end. */
+  const keyOf = (entry: string) => entry.toLowerCase().replace(/\\$/, '');
   const inSystem = (...names: string[]) => win32.join(env['SystemRoot'] || DEFAULT_ROOT, ...names);
   const isComspecOk = () => Boolean(env['ComSpec'] && exists(env['ComSpec']));
 
@@ -64,11 +66,11 @@ export function createPathGuard({ platform, env, exists, run }: GuardedHost) {
   /** Puts the missing folders in front of PATH; one that needs nothing stays as it is, byte for byte. */
   const repairPath = (report: RepairReport) => {
     const present = entriesOf(env['PATH']);
-    const known = new Set(present.map(entry => entry.toLowerCase()));
+    const known = new Set(present.map(keyOf));
     const choose = (folders: string[]) => {
       for (const folder of folders) {
-        if (known.has(folder.toLowerCase()) || !exists(folder)) continue;
-        known.add(folder.toLowerCase());
+        if (known.has(keyOf(folder)) || !exists(folder)) continue;
+        known.add(keyOf(folder));
         report.added.push(folder);
       }
     };
@@ -115,10 +117,10 @@ export function createPathGuard({ platform, env, exists, run }: GuardedHost) {
 
   const diagnose = (): PathSnapshot => {
     const entries = entriesOf(env['PATH']);
-    const known = new Set(entries.map(entry => entry.toLowerCase()));
+    const known = new Set(entries.map(keyOf));
     return {
       pathLength: entries.length,
-      corePresent: coreFolders().map(folder => known.has(folder.toLowerCase())),
+      corePresent: coreFolders().map(folder => known.has(keyOf(folder))),
       depsInjected: entries.some(entry => /[\\/]VQR[\\/]deps(?:[\\/]|$)/i.test(entry)),
       comspecOk: isComspecOk(),
       cmdResolved: cmdPath !== '',

@@ -63,7 +63,8 @@ it('adds an entry of the machine without calling the PATH corrupted', () => {
 });
 
 it('leaves a PATH that needs nothing as it is, and every PATH of other systems', () => {
-  const path = `;${SYSTEM.join(';').toUpperCase()};;`;
+  // The last one as Windows itself writes it.
+  const path = `;${SYSTEM.join(';').toUpperCase()}\\;;`;
   const { env, repairBaseEnv } = guard({ path, comspec: CMD });
   expect(repairBaseEnv()).toEqual({ ok: true, corrupted: false, added: [], failed: [], viaRegistry: false });
   expect(env['PATH']).toBe(path);
