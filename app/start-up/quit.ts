@@ -17,6 +17,9 @@ export function endWithoutDelay(): void {
 /** The user may close the splash, or an update may install itself, while the program still starts. */
 export const isQuitting = () => Object.values(state).includes(true);
 
+/** The windows are closed, but the program lives until the engines have stopped. */
+export const isWaitingForEngines = () => state.postponed && !state.updateInstalling;
+
 export function attachQuitPaths(): void {
   app.on('window-all-closed', () => {
     writeLog('信息', '退出', '所有窗口已关闭');

@@ -27,7 +27,8 @@ beforeEach(() => {
 });
 
 afterEach(() => {
-  for (const name of ['window-all-closed', 'before-quit', 'will-quit']) shell.removeAllListeners(name);
+  for (const name of ['window-all-closed', 'before-quit', 'will-quit', 'second-instance'])
+    shell.removeAllListeners(name);
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.removeAllListeners(signal);
   vi.useRealTimers();
   vi.unstubAllEnvs();
@@ -61,6 +62,20 @@ it('waits for the engines once and then lets the program end', async () => {
   expect(asked()).not.toMatch(/-Id 4711/);
   expect(requestQuit()).toBe(true);
   expect(app.quit).toHaveBeenCalledOnce();
+});
+
+it('starts the program again for a user who comes back before it has ended', async () => {
+  powershell('');
+  const secondStart = join(module, '..', 'second-start.js');
+  delete load.cache[secondStart];
+  load(secondStart).focusOnSecondStart();
+  const relaunch = vi.spyOn(app, 'relaunch').mockReturnValue();
+  shell.emit('second-instance');
+  expect(relaunch).not.toHaveBeenCalled();
+  requestQuit();
+  shell.emit('second-instance');
+  expect(relaunch).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
 });
 
 it.each(['0', '-3', 'x', '7.5'])('leaves an id file with %s out', async content => {
