@@ -2,8 +2,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** The folder of the entry module, `config.json`, the page shells and the skills. */
-export const programDir = __dirname;
+/**
+ * The folder of the entry module, `config.json`, the page shells and the skills. The web engine writes the letter of a
+ * drive as a capital, and addresses of the program's own pages are compared with what it writes.
+ */
+export const programDir = __dirname.replace(/^[a-z]:/, drive => drive.toUpperCase());
 
 export const description = JSON.parse(readFileSync(join(programDir, 'package.json'), 'utf8')) as {
   name: string;

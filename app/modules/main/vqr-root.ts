@@ -87,7 +87,11 @@ export function applyPackagedLayout(): boolean {
   if (!dataDir) return false;
   legacyUserDataDir = app.getPath('userData');
   createFolder(dataDir);
-  app.setPath('userData', dataDir);
+  try {
+    app.setPath('userData', dataDir);
+  } catch {
+    // The shell refuses a folder that could not be created: the data stays where it was.
+  }
   const browsers = getBrowsersBase();
   if (createFolder(browsers)) {
     process.env['PLAYWRIGHT_BROWSERS_PATH'] = join(browsers, 'ms-playwright');
