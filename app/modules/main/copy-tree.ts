@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { copyFile, lstat, mkdir, readdir, readlink, rm, stat, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { renameWhenFree } from './rename';
+import { wayInside } from './way-inside';
 
 const REPORT_EVERY = 100;
 
@@ -64,13 +65,12 @@ async function copyLink(source: string, target: string, from: string, to: string
   if (await exists(target)) return;
   await mkdir(dirname(target), { recursive: true });
   const destination = await readlink(source);
-  const way = relative(from, destination);
-  const isInside = isAbsolute(destination) && !way.startsWith('..') && !isAbsolute(way);
+  const way = isAbsolute(destination) ? wayInside(from, destination) : undefined;
   const isFolder = await stat(source).then(
     status => status.isDirectory(),
     () => false,
   );
-  await symlink(isInside ? join(to, way) : destination, target, isFolder ? 'junction' : 'file');
+  await symlink(way === undefined ? destination : join(to, way), target, isFolder ? 'junction' : 'file');
 }
 
 export async function _copyTree(

@@ -2,7 +2,8 @@
 // tools leave in a workspace, and logs. Nothing else is ever touched.
 import { lstatSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
+import { isAbsolute, join, parse, resolve } from 'node:path';
+import { wayInside } from './way-inside';
 
 interface FolderItem {
   label: string;
@@ -70,8 +71,7 @@ export const cleanDir = (dir: string) => removeEntries(dir);
 /** A drive's root, the home folder and what lies above it are nobody's workspace. */
 function isWorkspace(path: string): boolean {
   if (!isAbsolute(path) || resolve(path) === parse(path).root) return false;
-  const wayHome = relative(path, homedir());
-  return isAbsolute(wayHome) || wayHome === '..' || wayHome.startsWith(`..${sep}`);
+  return wayInside(path, homedir()) === undefined;
 }
 
 /** Each working folder once, workspace by workspace. */

@@ -3,9 +3,10 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join, parse, relative, resolve } from 'node:path';
+import { join, parse } from 'node:path';
 import { app } from 'electron';
 import { _copyTree } from './copy-tree';
+import { wayInside } from './way-inside';
 
 export { _collectFiles, _copyTree } from './copy-tree';
 
@@ -124,13 +125,8 @@ const legacySources = (): LegacySource[] => [
 ];
 
 /** A tree that lies in its own target, or holds it, is already where it belongs: deleting it would lose the data. */
-function overlaps(source: string, target: string): boolean {
-  const holds = (outer: string, inner: string) => {
-    const way = relative(resolve(outer), resolve(inner));
-    return way === '' || (!way.startsWith('..') && parse(way).root === '');
-  };
-  return holds(source, target) || holds(target, source);
-}
+const overlaps = (source: string, target: string) =>
+  wayInside(source, target) !== undefined || wayInside(target, source) !== undefined;
 
 /** Moves what older versions kept on the system drive. A source with any failure stays whole for the next start. */
 export async function migrateLegacy(onStatus?: (text: string) => void): Promise<{ moved: boolean }> {

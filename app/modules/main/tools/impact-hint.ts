@@ -1,6 +1,6 @@
 // Tells the model, with the result of a write or an edit, which code files depend on the file that it changed.
-import { isAbsolute, relative } from 'node:path';
 import { findScan } from '../impact-scanner';
+import { wayInside } from '../way-inside';
 
 const CODE_EXT = /\.(js|cjs|mjs|jsx|ts|tsx|vue|py|go|rs|java|php|rb|cs|kt|swift)$/i;
 const CACHE_MS = 60_000;
@@ -12,8 +12,8 @@ const cache = new Map<string, { at: number; hint: string }>();
 export function buildHint(root: string, absPath: string): string {
   const workspace = root.trim();
   if (!workspace || !CODE_EXT.test(absPath)) return '';
-  const file = relative(workspace, absPath).replaceAll('\\', '/');
-  if (!file || file.startsWith('..') || isAbsolute(file)) return '';
+  const file = wayInside(workspace, absPath)?.replaceAll('\\', '/');
+  if (!file) return '';
 
   const key = `${workspace}|${file}`;
   const known = cache.get(key);
