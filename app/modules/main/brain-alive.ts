@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import { programDir } from '../../program';
+import { attempt } from './attempt';
 
 export const INTERVAL_MS = 5000;
 
@@ -19,13 +20,7 @@ export function aliveFile(): string | undefined {
   return file;
 }
 
-function readVersion(): string {
-  try {
-    return readFileSync(join(programDir, 'VERSION'), 'utf8').trim();
-  } catch {
-    return '';
-  }
-}
+const readVersion = () => attempt(() => readFileSync(join(programDir, 'VERSION'), 'utf8').trim(), '');
 
 /** Writes the file once; a failure is left to the next beat. */
 export function beat(): boolean {

@@ -5,6 +5,7 @@ import { release, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { programDir } from '../../program';
+import { attempt } from './attempt';
 import type { HandlerDeps } from './deps';
 import { messageOf } from './error-text';
 import { readLogin } from './key-value-store';
@@ -52,20 +53,12 @@ async function pack(deps: PackDeps): Promise<PackReply> {
 /** Copies the files of a folder without the secrets that they may hold, and every other byte as it is. */
 async function copyLogs(from: string, to: string, isWanted = (_name: string) => true): Promise<void> {
   if (!existsSync(from)) return;
-  const secrets = savedToken();
+  const login = attempt(readLogin);
+  const secrets = login ? [login.auth_token] : [];
   for (const entry of await readdir(from, { withFileTypes: true })) {
     if (!entry.isFile() || !isWanted(entry.name)) continue;
     const log = await readFile(join(from, entry.name), 'latin1');
     await writeFile(join(to, entry.name), redactSecrets(log, secrets), 'latin1');
-  }
-}
-
-function savedToken(): string[] {
-  try {
-    const login = readLogin();
-    return login ? [login.auth_token] : [];
-  } catch {
-    return [];
   }
 }
 

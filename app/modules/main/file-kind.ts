@@ -1,13 +1,8 @@
 // What stands at a path. Whatever can't be looked at counts as missing.
-import { type Stats, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
+import { attempt } from './attempt';
 
-function statusOf(path: string): Stats | undefined {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
-}
+const statusOf = (path: string) => attempt(() => statSync(path));
 
 export const isFolder = (path: string): boolean => statusOf(path)?.isDirectory() ?? false;
 

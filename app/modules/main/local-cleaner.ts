@@ -3,6 +3,7 @@
 import { lstatSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join, parse, resolve } from 'node:path';
+import { attempt } from './attempt';
 import { wayInside } from './way-inside';
 
 interface FolderItem {
@@ -35,15 +36,6 @@ const DAY_MS = 86_400_000;
 const WORKING_FOLDERS = ['screenshots', 'scripts', 'outputs'];
 
 const screenshotsDir = () => join(tmpdir(), 'vqr_screenshots');
-
-/** The value, or the fallback when a folder or file can't be reached. */
-function attempt<Value>(action: () => Value, fallback: Value): Value {
-  try {
-    return action();
-  } catch {
-    return fallback;
-  }
-}
 
 const entriesOf = (dir: string) => attempt(() => readdirSync(dir), []).map(name => join(dir, name));
 

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { app } from 'electron';
 import type { DataReply } from '../../channels';
+import { attempt } from './attempt';
 import { messageOf } from './error-text';
 import { publishSelfcheckItems, recordMemoryRead } from './journals';
 import { buildSnapshot, type MemorySnapshot, readSelfcheck, type SelfcheckList } from './lib/memory-snapshot';
@@ -9,13 +10,7 @@ import { buildSnapshot, type MemorySnapshot, readSelfcheck, type SelfcheckList }
 const LABEL_LENGTH = 20;
 
 /** Empty when the shell knows no user-data folder: only the project's memory is read then. */
-function userBrain(): string {
-  try {
-    return join(app.getPath('userData'), 'brain');
-  } catch {
-    return '';
-  }
-}
+const userBrain = () => attempt(() => join(app.getPath('userData'), 'brain'), '');
 
 export function memorySnapshot(request?: { workspaceDir?: string }): DataReply<MemorySnapshot> {
   const userRoot = userBrain();

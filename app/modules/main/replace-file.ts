@@ -18,6 +18,7 @@ import {
 } from 'node:fs';
 import { access, copyFile, open, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { attempt } from './attempt';
 import { renameWhenFree, renameWhenFreeSync } from './rename';
 
 /** Lies beside the target. Long names are cut: the temporary name must not exceed what the file system takes. */
@@ -146,13 +147,5 @@ export async function copyOverFile(from: string, to: string) {
     // A copy that fails on its way would take the file in its place with it.
     if (exists) changeInPlace(target, await readFile(from));
     else await copyFile(from, target);
-  }
-}
-
-function attempt<T>(action: () => T): T | undefined {
-  try {
-    return action();
-  } catch {
-    return undefined;
   }
 }

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { programDir } from '../../program';
+import { attempt } from './attempt';
 
 export interface SkillEntry {
   skill_id: string;
@@ -23,31 +24,15 @@ export function skillsLibrary(): SkillEntry[] {
   return [...skills.values()];
 }
 
-function userSkillsDir(): string {
-  try {
-    return join(app.getPath('userData'), 'skills');
-  } catch {
-    return '';
-  }
-}
+const userSkillsDir = () => attempt(() => join(app.getPath('userData'), 'skills'), '');
 
 /** One entry for every folder with a readable document; whatever else lies there is passed over. */
 function readDir(folder: string): SkillEntry[] {
-  return namesIn(folder).flatMap(id => {
-    try {
-      return parseSkill(id, readFileSync(join(folder, id, 'SKILL.md'), 'utf8')) ?? [];
-    } catch {
-      return [];
-    }
+  const ids = attempt(() => readdirSync(folder), []);
+  return ids.flatMap(id => {
+    const document = attempt(() => readFileSync(join(folder, id, 'SKILL.md'), 'utf8'), '');
+    return parseSkill(id, document) ?? [];
   });
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
 
 /** Front matter between two lines of three dashes, then the body. */

@@ -1,6 +1,7 @@
 // Takes speech models out of the install folder, which an update rewrites.
 import { copyFileSync, cpSync, existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { attempt } from './attempt';
 
 const MODEL_FOLDER = /^faster-whisper-(base|small|medium|large|large-v\d+)$/;
 
@@ -19,13 +20,8 @@ export function importWhisperModels(source: string, target: string): void {
   }
 }
 
-function modelFolders(folder: string): string[] {
-  try {
-    return readdirSync(folder).filter(entry => MODEL_FOLDER.test(entry));
-  } catch {
-    return [];
-  }
-}
+const modelFolders = (folder: string) =>
+  attempt(() => readdirSync(folder), []).filter(entry => MODEL_FOLDER.test(entry));
 
 /** `model.bin` marks a model as installed, so it comes last and only gets its name when it is whole. */
 function importModel(source: string, target: string): void {

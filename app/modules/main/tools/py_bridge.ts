@@ -4,10 +4,12 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
 import { push } from '../../../channels';
+import { attempt } from '../attempt';
 import { createOutputDecoder } from '../decode-out';
 import { getScriptsDir, pythonPath, pythonProgram } from '../env-py';
 import { messageOf } from '../error-text';
 import { hasExited, killTree } from '../kill-tree';
+import { lineReader } from '../line-reader';
 import { isLive } from '../live-window';
 import { installMissingPyDeps } from '../py-deps';
 import { getVideoOutDir, getWhisperDir } from '../rpa-paths';
@@ -86,7 +88,7 @@ async function launch(): Promise<void> {
   let child: ChildProcess;
   try {
     child = startChild(pythonProgram(), [script], {
-      env: { ...process.env, PYTHONPATH: pythonPath(), VQR_WHISPER_DIR: whisperDir() },
+      env: { ...process.env, PYTHONPATH: pythonPath(), VQR_WHISPER_DIR: attempt(getWhisperDir, '') },
     });
     if (child.pid === undefined) throw (await once(child, 'error'))[0];
   } catch (error) {
@@ -94,7 +96,7 @@ async function launch(): Promise<void> {
     throw error;
   }
   bridge = child;
-  readReplies(child);
+  child.stdout?.on('data', lineReader(handleLine));
   readErrors(child);
   child.on('exit', () => {
     const giveUp = setTimeout(() => {
@@ -106,29 +108,8 @@ async function launch(): Promise<void> {
   child.on('close', code => handleExit(child, code));
 }
 
-function whisperDir(): string {
-  try {
-    return getWhisperDir();
-  } catch {
-    return '';
-  }
-}
-
-function readReplies(child: ChildProcess): void {
-  let unfinished = '';
-  child.stdout?.setEncoding('utf8').on('data', (chunk: string) => {
-    const end = chunk.lastIndexOf('\n');
-    if (end < 0) {
-      unfinished += chunk;
-      return;
-    }
-    const lines = (unfinished + chunk.slice(0, end)).split('\n');
-    unfinished = chunk.slice(end + 1);
-    for (const line of lines) if (line.trim()) handleLine(line);
-  });
-}
-
 function handleLine(line: string): void {
+  if (!line.trim()) return;
   if (line.startsWith(PROGRESS_MARK)) {
     const progress = parse(line.slice(PROGRESS_MARK.length));
     const window = BrowserWindow.getAllWindows().find(isLive);
@@ -147,13 +128,7 @@ function handleLine(line: string): void {
   else request.reject(new Error(String(reply?.error || 'Python 命令执行失败')));
 }
 
-function parse(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined;
-  }
-}
+const parse = (json: string): unknown => attempt(() => JSON.parse(json));
 
 function readErrors(child: ChildProcess): void {
   const decoder = createOutputDecoder();
