@@ -61,9 +61,7 @@ export interface RequestChannels {
   'store-set': (key: string, value: unknown) => boolean;
   /** Merges members into the record under the key `config`, so that overlapping changes keep each other's. */
   'store-merge-config': (changes: unknown) => SuccessReply;
-  'get-local-storage-info': (request: {
-    workspacePaths?: string[];
-  }) => { ok: true; data: StorageReport } | { ok: false; error: string };
+  'get-local-storage-info': (request: { workspacePaths?: string[] }) => DataReply<StorageReport>;
   'clean-local-storage': (request: {
     key?: string;
     workspacePaths?: string[];

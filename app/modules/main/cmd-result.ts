@@ -1,9 +1,9 @@
 // Says what the end of a shell command means, and names the outcome codes that tool steps carry.
-import { randomInt } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { MODEL_HUB_MIRROR } from '../../settings';
+import { randomText } from './random-text';
 
 /** The cloud service reads these from a step's `code`; a step without one is judged by `success` alone. */
 export const OUTCOME_CODE = Object.freeze({
@@ -108,10 +108,7 @@ export function _spillLongText(text: string, tag: string): { text: string; spill
 
 function spillName(tag: string): string {
   const safeTag = tag.replace(/[^\w-]/g, '').slice(0, 20) || 'cmd';
-  const random = randomInt(36 ** 4)
-    .toString(36)
-    .padStart(4, '0');
-  return `${safeTag}_${Date.now()}_${random}.log`;
+  return `${safeTag}_${Date.now()}_${randomText(4)}.log`;
 }
 
 /** Lines of a Python traceback that frame the error without naming it. */

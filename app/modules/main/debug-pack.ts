@@ -4,6 +4,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { release, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
+import type { Failure } from '../../channels';
 import { programDir } from '../../program';
 import { attempt } from './attempt';
 import type { HandlerDeps } from './deps';
@@ -14,7 +15,7 @@ import { redactSecrets } from './redact-secrets';
 import { failureOf, runChild } from './run-child';
 
 type PackDeps = Pick<HandlerDeps, 'writeLog' | 'LOG_DIR' | 'DESKTOP_VERSION' | 'IS_DEV_MODE'>;
-type PackReply = { success: true; path: string } | { success: false; error: string };
+type PackReply = { success: true; path: string } | Failure;
 
 let running: Promise<PackReply> | undefined;
 

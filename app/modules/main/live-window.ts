@@ -5,6 +5,10 @@ import type { BrowserWindow } from 'electron';
 export const isLive = (window: BrowserWindow | null | undefined): window is BrowserWindow =>
   Boolean(window && !window.isDestroyed());
 
+/** Whether its page can still be spoken to as well. */
+export const hasLivePage = (window: BrowserWindow | null | undefined): window is BrowserWindow =>
+  isLive(window) && !window.webContents.isDestroyed();
+
 export function toggleMaximized(window: BrowserWindow): void {
   if (window.isMaximized()) window.unmaximize();
   else window.maximize();

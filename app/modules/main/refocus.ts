@@ -2,7 +2,7 @@
 // from the frameless window: other applications would show through it.
 import type { BrowserWindow, WebContents } from 'electron';
 import { messageOf } from './error-text';
-import { isLive } from './live-window';
+import { hasLivePage } from './live-window';
 
 /** A window in front is not enough for the caret to be drawn: its page needs the input focus too. */
 export function refocus(window: BrowserWindow): void {
@@ -13,7 +13,7 @@ export function refocus(window: BrowserWindow): void {
 
 /** For the window that is in front already, where activating it again changes nothing. */
 export function refocusDeeply(window: BrowserWindow): void {
-  if (!hasPage(window)) return;
+  if (!hasLivePage(window)) return;
   try {
     refocus(window);
     window.webContents.invalidate();
@@ -32,13 +32,11 @@ export function refocusDeeply(window: BrowserWindow): void {
   });
 }
 
-const hasPage = (window: BrowserWindow) => isLive(window) && !window.webContents.isDestroyed();
-
 /** The shell takes a change and its reversal for two events only when a turn of the loop lies between them. */
 function onNextTurn(window: BrowserWindow, action: (page: WebContents) => void): void {
   setImmediate(() => {
     try {
-      if (hasPage(window)) action(window.webContents);
+      if (hasLivePage(window)) action(window.webContents);
     } catch {
       // The window is closing.
     }

@@ -3,12 +3,13 @@
 import { constants, copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
+import type { Failure } from '../../channels';
 import { programDir } from '../../program';
 import { isRecord } from './is-record';
 import { readUserConfig, updateUserConfig } from './user-config';
 import { importWhisperModels } from './whisper-import';
 
-export type FolderReply = { success: true; dir: string } | { success: false; error: string };
+export type FolderReply = { success: true; dir: string } | Failure;
 
 /** The recording folder, once found. */
 let scriptsDir: string | null = null;

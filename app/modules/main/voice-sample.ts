@@ -3,11 +3,11 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
+import type { Failure } from '../../channels';
 import { messageOf } from './error-text';
 import { isReady, send, start } from './tools/py_bridge';
 
-export type VoiceSample =
-  { success: true; dataUrl: string; voice: string } | { success: false; error: string };
+export type VoiceSample = { success: true; dataUrl: string; voice: string } | Failure;
 
 interface SpeechReply {
   success?: boolean;

@@ -1,5 +1,6 @@
 // Request channels: tool runs, the answers and cancels that go with them, and what the agent is offered.
 import { app } from 'electron';
+import type { OkReply } from '../../../channels';
 import type { HandlerDeps } from '../deps';
 import { messageOf } from '../error-text';
 import { executeInstruction } from '../execute-tool';
@@ -26,23 +27,23 @@ export function register({ channels, mainWindow, writeLog }: HandlerDeps): void 
   channels.handle('skills-get-library', skillsLibrary);
 }
 
-function answerApproval(request?: { pendingId?: string; outcome?: string }) {
+function answerApproval(request?: { pendingId?: string; outcome?: string }): OkReply {
   const id = String(request?.pendingId ?? '').trim();
   const outcome = String(request?.outcome ?? '').trim();
-  if (!id) return { ok: false, error: 'missing-pendingId' } as const;
-  if (!isUserAnswer(outcome)) return { ok: false, error: 'invalid-outcome' } as const;
+  if (!id) return { ok: false, error: 'missing-pendingId' };
+  if (!isUserAnswer(outcome)) return { ok: false, error: 'invalid-outcome' };
   return answer(id, outcome);
 }
 
-function killJob(request: { job_id?: string } | undefined, writeLog: WriteLog) {
+function killJob(request: { job_id?: string } | undefined, writeLog: WriteLog): OkReply {
   const id = request?.job_id;
-  if (!id) return { ok: false, error: '缺少 job_id' } as const;
+  if (!id) return { ok: false, error: '缺少 job_id' };
   try {
     const reply = killLocal(id);
     writeLog('信息', '后台任务', `[job-kill-local] job_id=${id} ok=${reply.ok}`);
     return reply;
   } catch (error) {
     writeLog('错误', '后台任务', `[job-kill-local] 异常: ${messageOf(error, '未知')}`);
-    return { ok: false, error: messageOf(error, '停止失败') } as const;
+    return { ok: false, error: messageOf(error, '停止失败') };
   }
 }

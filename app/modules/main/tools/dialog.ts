@@ -1,7 +1,7 @@
 // The tool that puts a message in front of the user, drawn by the page itself, and waits for the answer.
 import { BrowserWindow } from 'electron';
 import { messageOf } from '../error-text';
-import { isLive } from '../live-window';
+import { hasLivePage } from '../live-window';
 import { defineTool } from './tool-sdk';
 
 interface Answer {
@@ -37,7 +37,7 @@ export default defineTool({
   async run({ title, message, type }) {
     if (!type || type === 'info') return { response: 0, message, acknowledged: true };
     const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
-    if (!isLive(window) || !window.webContents || window.webContents.isDestroyed()) {
+    if (!hasLivePage(window)) {
       return { response: 0, message, acknowledged: false, note: '窗口不可用，未弹窗' };
     }
     try {

@@ -1,10 +1,11 @@
 // Runs a command of the shell tool as a background job: the call returns at once, and the job's output and its end
 // travel to the page as progress events. The shell tool checks the command first; nobody else starts jobs.
 import type { ChildProcess } from 'node:child_process';
-import { randomInt } from 'node:crypto';
+import type { OkReply } from '../../../channels';
 import { createOutputDecoder } from '../decode-out';
 import { messageOf } from '../error-text';
 import { killTree } from '../kill-tree';
+import { randomText } from '../random-text';
 import { startChild } from '../run-child';
 import type { ToolContext } from '../tool-types';
 
@@ -27,11 +28,6 @@ const NOTE =
 /** The running jobs of this process: job id to the operation that stops the job. */
 const running = new Map<string, () => void>();
 
-const newJobId = () =>
-  `job_${Date.now()}_${randomInt(36 ** 6)
-    .toString(36)
-    .padStart(6, '0')}`;
-
 /** Collects a job's output and passes it on in pieces of a bearable size and frequency. */
 function createOutbox(send: (chunk: string) => void) {
   let pending = '';
@@ -53,7 +49,7 @@ function createOutbox(send: (chunk: string) => void) {
 
 /** Throws only when the system refuses to create the process at all. */
 export function startBackground({ command, cwd = process.cwd(), ...ctx }: BackgroundOptions) {
-  const job_id = newJobId();
+  const job_id = `job_${Date.now()}_${randomText(6)}`;
   const child = startChild(command, [], { cwd, shell: true, stdio: ['ignore', 'pipe', 'pipe'] });
   try {
     ctx.registerChild?.(child);
@@ -116,7 +112,7 @@ function stop(child: ChildProcess): void {
   child.stderr?.destroy();
 }
 
-export function killLocal(job_id: string): { ok: true } | { ok: false; error: string } {
+export function killLocal(job_id: string): OkReply {
   const kill = running.get(job_id);
   if (!kill) {
     return { ok: false, error: '本机没有这个正在跑的后台任务（可能已结束，或不是这台机器起的）' };
