@@ -1,18 +1,7 @@
 // Asks the user about an operation on which a running tool waits.
 import type { ProgressEvent } from '../../../app/modules/main/tool-types';
+import type { ApprovalCard, UserAnswer } from '../../../app/modules/main/tools/approval-gate';
 import { create, icon } from './dom';
-
-export type Outcome = 'allow' | 'allow-category' | 'deny';
-
-interface ApprovalCard {
-  category: string;
-  what: string;
-  target: string;
-  detail: string;
-  consequence: string;
-  alternative: string;
-  command: string;
-}
 
 export interface ApprovalRequest extends ProgressEvent {
   pendingId: string;
@@ -30,7 +19,7 @@ const LINES = [
   ['替代方案', 'alternative'],
 ] as const;
 
-const CHOICES: [Outcome, string, string][] = [
+const CHOICES: [UserAnswer, string, string][] = [
   ['deny', '不允许', 'quiet'],
   ['allow-category', '这类操作都允许', 'quiet'],
   ['allow', '允许这一次', 'primary'],
@@ -41,7 +30,7 @@ const OUTCOME_TEXTS = { allow: '已允许', 'allow-category': '已允许这一�
 /** The card stays in the conversation, as a record of what was asked and answered. */
 export function approvalCard(
   { label, approval }: ApprovalRequest,
-  answer: (outcome: Outcome) => void,
+  answer: (outcome: UserAnswer) => void,
 ): HTMLElement {
   const buttons = create('div', { className: 'choices' });
   const card = create(
@@ -60,7 +49,7 @@ export function approvalCard(
     create('p', { className: 'faint' }, approval.detail),
     buttons,
   );
-  const choose = (outcome: Outcome) => {
+  const choose = (outcome: UserAnswer) => {
     buttons.replaceChildren(OUTCOME_TEXTS[outcome]);
     card.classList.add('answered');
     answer(outcome);

@@ -2,7 +2,7 @@
 import type { VqrBall } from '../../../app/bridge/members/ball';
 import type { ToolSchema } from '../../../app/modules/main/tool-types';
 import { createAccessBar } from './access-bar';
-import { createComposer, type Params } from './composer';
+import { createComposer } from './composer';
 import {
   addConversation,
   conversationTitle,
@@ -13,6 +13,7 @@ import {
 import { desktop, floatingTask, floatingTaskName, signIn } from './desktop';
 import { create } from './dom';
 import { type Access, run, watchProgress } from './runs';
+import type { Params } from './step-form';
 import { createTitleBar } from './title-bar';
 import { EXAMPLE_EVENT, type Example } from './welcome';
 

@@ -1,10 +1,8 @@
 // Where the user puts a tool step together and sends it off.
 import type { ToolSchema } from '../../../app/modules/main/tool-types';
 import { create, icon } from './dom';
-import { createJsonForm, createStepForm, type StepForm } from './step-form';
+import { createJsonForm, createStepForm, type Params, type StepForm } from './step-form';
 import { createToolPicker, shortDescription } from './tool-picker';
-
-export type Params = Record<string, unknown>;
 
 /** The tool that a newcomer knows how to use: whatever is typed runs as a command. */
 const FIRST_TOOL = 'pwsh';

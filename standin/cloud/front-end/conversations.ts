@@ -1,7 +1,7 @@
 // The list of conversations, each with messages of its own; a task can move into a window of its own.
 import { desktop, floatingTask } from './desktop';
 import { VQDialog } from './dialogs';
-import { create, icon, iconButton } from './dom';
+import { create, escapeHtml, icon, iconButton } from './dom';
 import { createWelcome } from './welcome';
 
 interface Conversation {
@@ -52,10 +52,6 @@ async function confirmRemoveConversation(id: string): Promise<void> {
   const title = `关闭「${conversation.name}」？`;
   if (await VQDialog.confirm('这个对话的记录会一起清除。', { title, okText: '关闭对话' }))
     removeConversation(id);
-}
-
-function escapeHtml(text: string): string {
-  return create('i', { textContent: text }).innerHTML;
 }
 
 /** Asks by the global name, which the desktop's own page may have replaced. */

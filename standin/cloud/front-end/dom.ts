@@ -15,6 +15,8 @@ export function create<Tag extends keyof HTMLElementTagNameMap>(
   return node;
 }
 
+export const escapeHtml = (text: string) => create('i', { textContent: text }).innerHTML;
+
 /** Line drawings on a field of 16 by 16. */
 const ICONS = {
   plus: 'M8 3v10M3 8h10',

@@ -1,6 +1,7 @@
 // Runs tool steps on the desktop as the agent's loop does: progress, heartbeats, approvals, and the report at the end.
 import type { ProgressEvent, StepResult, ToolInstruction } from '../../../app/modules/main/tool-types';
-import { type ApprovalRequest, approvalCard, isApprovalRequest, type Outcome } from './approval-card';
+import type { UserAnswer } from '../../../app/modules/main/tools/approval-gate';
+import { type ApprovalRequest, approvalCard, isApprovalRequest } from './approval-card';
 import { cloudUrl, desktop } from './desktop';
 import { createRunCard, type RunCard } from './run-card';
 
@@ -14,7 +15,7 @@ const HEARTBEAT_MS = 15_000;
 
 const running = new Map<string, RunCard>();
 
-async function answerApproval(request: ApprovalRequest, outcome: Outcome, access: Access): Promise<void> {
+async function answerApproval(request: ApprovalRequest, outcome: UserAnswer, access: Access): Promise<void> {
   const { category } = request.approval;
   if (outcome === 'allow-category') access.allowed_categories.push(category);
   running.get(String(request['execute_id']))?.goOn();

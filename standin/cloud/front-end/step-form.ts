@@ -2,7 +2,7 @@
 import type { ParameterSchema, ToolSchema } from '../../../app/modules/main/tool-types';
 import { create, icon } from './dom';
 
-type Params = Record<string, unknown>;
+export type Params = Record<string, unknown>;
 
 /** Optional parameters that most steps need all the same. */
 const OFTEN_NEEDED = /^(file_path|path|pattern|query|url)$/;

@@ -5,7 +5,7 @@ import type { ToolContext } from '../tool-types';
 import type { Category } from './sandbox-policy';
 
 const USER_ANSWERS = ['allow', 'allow-category', 'deny'] as const;
-type UserAnswer = (typeof USER_ANSWERS)[number];
+export type UserAnswer = (typeof USER_ANSWERS)[number];
 
 /** The user's answers and the program's own ways of ending the wait. */
 export type Outcome = UserAnswer | 'superseded' | 'timeout' | 'cancel';

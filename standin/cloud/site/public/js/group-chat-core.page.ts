@@ -1,6 +1,6 @@
 // The group chat's data and messages, under the page globals that the group chat's page calls.
 import { cloudUrl, signIn } from '../../../front-end/desktop';
-import { create } from '../../../front-end/dom';
+import { create, escapeHtml } from '../../../front-end/dom';
 
 interface Message {
   id: number;
@@ -63,8 +63,6 @@ async function sendMessage(): Promise<void> {
   await api(`${group}/messages`, { method: 'POST', body: JSON.stringify({ text }) });
   await loadMessages();
 }
-
-const escapeHtml = (text: string) => create('i', { textContent: text }).innerHTML;
 
 Object.assign(window, {
   api,
