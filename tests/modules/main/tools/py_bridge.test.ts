@@ -2,10 +2,10 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { messageOf } from '../../../app/modules/main/error-text';
-import { getVideoOutDir } from '../../../app/modules/main/rpa-paths';
-import * as bridge from '../../../app/modules/main/tools/py_bridge';
-import { putPrograms } from '../../programs';
+import { messageOf } from '../../../../app/modules/main/error-text';
+import { getVideoOutDir } from '../../../../app/modules/main/rpa-paths';
+import * as bridge from '../../../../app/modules/main/tools/py_bridge';
+import { putPrograms } from '../../../programs';
 
 /** Stands for Python: it does what a request's `do` says and answers the others with their arguments. */
 const INTERPRETER = `#!${process.execPath}

@@ -3,8 +3,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import { expect, it } from 'vitest';
-import { buildSnapshot, readAssertions, readSelfcheck } from '../../../app/modules/main/lib/memory-snapshot';
-import { memorySelfcheck, memorySnapshot } from '../../../app/modules/main/memory-reads';
+import {
+  buildSnapshot,
+  readAssertions,
+  readSelfcheck,
+} from '../../../../app/modules/main/lib/memory-snapshot';
+import { memorySelfcheck, memorySnapshot } from '../../../../app/modules/main/memory-reads';
 
 function folderOf(files: Record<string, string>, folder = mkdtempSync(join(tmpdir(), 'memory-'))): string {
   for (const [name, text] of Object.entries(files)) {
