@@ -53,7 +53,7 @@ export default defineTool({
     });
 
     const run = await runChild(
-      ripgrepPath(),
+      await ripgrepPath(),
       [...limits, ...filtersIn(include ?? ''), '--', pattern, target],
       {
         timeoutMs: TIME_LIMIT_MS,
@@ -79,9 +79,10 @@ export default defineTool({
 const startFailure = (error: unknown) => new Error(`ripgrep 启动失败: ${messageOf(error)}`);
 
 /** The package finds its program while it loads, and fails where none was installed. */
-function ripgrepPath(): string {
+async function ripgrepPath(): Promise<string> {
   try {
-    return tpath((require('@vscode/ripgrep') as typeof import('@vscode/ripgrep')).rgPath);
+    const { rgPath } = await import('@vscode/ripgrep');
+    return tpath(rgPath);
   } catch (error) {
     throw startFailure(error);
   }
