@@ -13,7 +13,7 @@ export function checkUserDataWritable(): void {
     const probe = join(folder, `.write-probe-${process.pid}`);
     mkdirSync(folder, { recursive: true });
     writeFileSync(probe, 'x');
-    rmSync(probe);
+    rmSync(probe, { maxRetries: 3 });
     writeLog('信息', '启动', `userData 可写自检通过: ${folder}`);
   } catch (error) {
     const reason = (error as NodeJS.ErrnoException).code || messageOf(error);

@@ -25,7 +25,7 @@ export function _ensureWritable(dir: string): boolean {
     mkdirSync(dir, { recursive: true });
     const probe = join(dir, '.wtest');
     writeFileSync(probe, '');
-    rmSync(probe);
+    rmSync(probe, { maxRetries: 3 });
     return true;
   } catch {
     return false;
