@@ -5,6 +5,9 @@ import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
 
+// The programs that npm packages bring along are those of the system that they were installed on.
+if (process.platform !== 'win32') throw new Error('The Windows installer can only be built on Windows.');
+
 await build();
 const { DEFAULT_CLOUD_URL } = createRequire(import.meta.url)('../dist/app/settings.js');
 const config = new URL('../dist/app/config.json', import.meta.url);
@@ -14,7 +17,7 @@ try {
   const { status } = spawnSync('npx', ['--yes', 'electron-builder@26', '--win'], {
     cwd: fileURLToPath(new URL('..', import.meta.url)),
     stdio: 'inherit',
-    shell: process.platform === 'win32',
+    shell: true,
   });
   process.exitCode = status ?? 1;
 } finally {

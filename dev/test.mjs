@@ -19,4 +19,5 @@ const { build } = await import('./build.mjs');
 await build();
 run('typescript/bin/tsc', ['-p', 'tsconfig.tests.json']);
 run('@biomejs/biome/bin/biome', ['check']);
+if (process.platform === 'win32') throw new Error('The tests run commands of Linux: run them in WSL.');
 run('vitest/vitest.mjs', ['run', ...filters]);
