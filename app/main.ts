@@ -10,7 +10,7 @@ import { installAutomationBrowser } from './start-up/automation-browser';
 import { registerChannelGroups } from './start-up/channel-groups';
 import { readCloudUrl } from './start-up/cloud-url';
 import { healDependencies } from './start-up/dependencies';
-import { setEngineSwitches } from './start-up/engine-switches';
+import { openDebuggingPort, setEngineSwitches } from './start-up/engine-switches';
 import { startEngines } from './start-up/engines';
 import { repairEnvironment } from './start-up/environment';
 import { logUncaughtErrors } from './start-up/exception-net';
@@ -24,16 +24,18 @@ import { focusOnSecondStart } from './start-up/second-start';
 import { registerDevToolsShortcut } from './start-up/shortcut';
 import { answerStartUpData, gatherStartUpData } from './start-up/start-up-data';
 import { registerUpdateChannels, setUpUpdates } from './start-up/updates';
-import { checkUserDataWritable } from './start-up/user-data-check';
+import { checkUserDataWritable, userDataFault } from './start-up/user-data-check';
 
 setEngineSwitches();
 const cloudUrl = readCloudUrl();
 // Moves the user-data folder, where the lock, the logs and all else lie: nothing may ask for that folder before.
 const hasLegacyData = applyPackagedLayout();
-if (app.requestSingleInstanceLock()) run();
+// A folder that can't be written takes no lock either, and the program starts there all the same.
+if (app.requestSingleInstanceLock() || userDataFault()) run();
 else app.quit();
 
 function run(): void {
+  openDebuggingPort();
   const LOG_DIR = join(app.getPath('userData'), 'logs');
   const { writeLog, cleanupLogs } = setupLogger({ LOG_DIR, LOG_RETENTION_DAYS: 7 });
   checkUserDataWritable();

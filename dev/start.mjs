@@ -30,11 +30,24 @@ const answers = port =>
     socket.once('error', () => resolve(false));
   });
 
+const hasChatPage = cloudUrl =>
+  fetch(`${cloudUrl}/chat`, { signal: AbortSignal.timeout(5000) }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
+
 async function startCloud() {
   const { readCloudUrl } = require('../dist/app/start-up/cloud-url');
   const { DEVELOPMENT_CLOUD_URL } = require('../dist/app/settings');
+  if (readCloudUrl() !== DEVELOPMENT_CLOUD_URL) return undefined;
   const port = Number(new URL(DEVELOPMENT_CLOUD_URL).port);
-  if (readCloudUrl() !== DEVELOPMENT_CLOUD_URL || (await answers(port))) return undefined;
+  if (await answers(port)) {
+    if (await hasChatPage(DEVELOPMENT_CLOUD_URL)) return undefined;
+    console.error(
+      `Another program holds port ${port}. End it, or name a cloud service as "cloudUrl" in app/config.json.`,
+    );
+    process.exit(1);
+  }
   const cloud = await require('../dist/standin/cloud/server').startCloud({ port });
   console.log(`Development cloud: ${cloud.url}`);
   return cloud;

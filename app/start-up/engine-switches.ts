@@ -9,7 +9,6 @@ const SWITCHES = {
   'js-flags': '--max-old-space-size=4096',
 };
 
-/** Development scripts attach to the running program through this port. */
 function debuggingPort(): number {
   try {
     const { pickPortSync } = require('../modules/main/cdp-port') as typeof import('../modules/main/cdp-port');
@@ -23,5 +22,12 @@ function debuggingPort(): number {
 export function setEngineSwitches(): void {
   process.env['ELECTRON_DISABLE_SECURITY_WARNINGS'] = 'true';
   for (const [name, value] of Object.entries(SWITCHES)) app.commandLine.appendSwitch(name, value);
+}
+
+/**
+ * Development scripts attach to the running program through this port, which is written down for them: only the
+ * process that holds the lock may pick it.
+ */
+export function openDebuggingPort(): void {
   if (!app.isPackaged) app.commandLine.appendSwitch('remote-debugging-port', String(debuggingPort()));
 }

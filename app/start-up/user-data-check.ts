@@ -7,21 +7,31 @@ import { writeLog } from '../modules/main/logger';
 
 const WARNING_DELAY_MS = 3000;
 
-export function checkUserDataWritable(): void {
+/** Why the user-data folder can't be written; nothing when it can. */
+export function userDataFault(): string | undefined {
   const folder = app.getPath('userData');
+  const probe = join(folder, `.write-probe-${process.pid}`);
   try {
-    const probe = join(folder, `.write-probe-${process.pid}`);
     mkdirSync(folder, { recursive: true });
     writeFileSync(probe, 'x');
     rmSync(probe, { maxRetries: 3 });
-    writeLog('信息', '启动', `userData 可写自检通过: ${folder}`);
+    return undefined;
   } catch (error) {
-    const reason = (error as NodeJS.ErrnoException).code || messageOf(error);
-    const detail = `userData 目录不可写: ${folder} — ${reason}`;
-    writeLog('错误', '启动', detail);
-    console.error('[UserData]', detail);
-    setTimeout(() => void warn(detail).catch(() => {}), WARNING_DELAY_MS);
+    return (error as NodeJS.ErrnoException).code || messageOf(error);
   }
+}
+
+export function checkUserDataWritable(): void {
+  const folder = app.getPath('userData');
+  const fault = userDataFault();
+  if (!fault) {
+    writeLog('信息', '启动', `userData 可写自检通过: ${folder}`);
+    return;
+  }
+  const detail = `userData 目录不可写: ${folder} — ${fault}`;
+  writeLog('错误', '启动', detail);
+  console.error('[UserData]', detail);
+  setTimeout(() => void warn(detail).catch(() => {}), WARNING_DELAY_MS);
 }
 
 const warn = async (detail: string) =>

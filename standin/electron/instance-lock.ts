@@ -50,18 +50,27 @@ function listenForSecondStarts(folder: string, app: EventEmitter): void {
   watcher.unref();
 }
 
-export function takeInstanceLock(userData: string, app: EventEmitter): boolean {
-  const folder = join(userData, 'instance');
+/** False when another process holds the lock: it has then been told of this start. */
+function claim(folder: string): boolean {
   const lock = join(folder, 'lock');
   mkdirSync(folder, { recursive: true });
-  if (!writeLock(lock)) {
-    if (isRunning(readFileSync(lock, 'utf8'))) {
-      const notice = JSON.stringify({ argv: process.argv, cwd: process.cwd() });
-      writeFileSync(join(folder, `second-start-${process.pid}.json`), notice);
-      return false;
-    }
-    rmSync(lock, { force: true });
-    if (!writeLock(lock)) return false;
+  if (writeLock(lock)) return true;
+  if (isRunning(readFileSync(lock, 'utf8'))) {
+    const notice = JSON.stringify({ argv: process.argv, cwd: process.cwd() });
+    writeFileSync(join(folder, `second-start-${process.pid}.json`), notice);
+    return false;
+  }
+  rmSync(lock, { force: true });
+  return writeLock(lock);
+}
+
+export function takeInstanceLock(userData: string, app: EventEmitter): boolean {
+  const folder = join(userData, 'instance');
+  try {
+    if (!claim(folder)) return false;
+  } catch {
+    // As with the real shell, there is no lock in a folder that can't be written.
+    return false;
   }
   listenForSecondStarts(folder, app);
   lastDuties.push(() => rmSync(folder, { recursive: true, force: true }));

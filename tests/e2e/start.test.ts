@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
@@ -45,8 +45,11 @@ it.concurrent('starts behind the splash, opens the cloud page and leaves nothing
   const alive = join(running.userData, 'brain', '.alive');
   expect(existsSync(alive)).toBe(true);
 
+  const debuggingPort = () => readFileSync(join(running.home, 'dist', 'app', 'logs', 'cdp-port.txt'), 'utf8');
+  const port = debuggingPort();
   expect(await running.openAgain()).toBe(0);
   await running.logged('检测到重复启动，聚焦已有窗口');
+  expect(debuggingPort()).toBe(port);
 
   await closeMainWindow(running);
   expect(await running.ended).toBe(0);
@@ -106,6 +109,14 @@ it.concurrent('starts with a broken configuration', async () => {
   await running.logged('加载云端聊天页: http://localhost:3456/chat?desktop=1');
   expect(running.output()).toContain('[Config] 读取 config.json 失败，使用默认配置');
   running.kill('SIGTERM');
+  expect(await running.ended).toBe(0);
+});
+
+it.concurrent('starts where it can keep no data, and says so', async () => {
+  const running = await start({ env: { XDG_CONFIG_HOME: '/dev/null' } });
+  await (await running.page('/chat?desktop=1')).locator('.composer').waitFor();
+  expect(running.output()).toContain('userData 目录不可写: /dev/null/velquor-desktop — ENOTDIR');
+  await closeMainWindow(running);
   expect(await running.ended).toBe(0);
 });
 
