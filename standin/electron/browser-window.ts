@@ -55,6 +55,7 @@ export class BrowserWindow extends EventEmitter {
     this.wishes = { alwaysOnTop, level: 'normal', ignoresMouse: false };
     this.webContents = new WebContents(this, options.webPreferences?.preload);
     this.webContents.once('opened', session => this.#follow(session));
+    this.webContents.once('destroyed', () => this.destroy());
     this.webContents.once('dom-ready', () => this.emit('ready-to-show', preventable()));
     openWindows.set(this.id, this);
     if (show) this.focus();
@@ -84,10 +85,7 @@ export class BrowserWindow extends EventEmitter {
     this.#arrange();
     const stop = hasScreen ? watchPlacement(session, placement => this.#adopt(placement)) : () => {};
     this.webContents.on('touched', () => this.focus());
-    this.webContents.once('destroyed', () => {
-      stop();
-      this.destroy();
-    });
+    this.webContents.once('destroyed', stop);
   }
 
   /** Brings the browser's window to where this one is. A hidden window is a minimised one there. */

@@ -122,18 +122,27 @@ export class WebContents extends EventEmitter {
   }
 
   #open(): Promise<OpenPage> {
-    this.#page ??= this.#openPage();
+    this.#page ??= this.#openPage().catch(error => {
+      this.#end();
+      throw error;
+    });
     return this.#page;
+  }
+
+  /** Without its page a window has nothing to show: it goes as well. */
+  #end(): void {
+    this.#isDestroyed = true;
+    announce(this, 'destroyed');
   }
 
   async #openPage(): Promise<OpenPage> {
     const { page, session } = await openPage(() => this.window.openingBounds());
+    this.#watch(page, session);
     await this.navigation.follow(session);
     const [deliver] = await Promise.all([
       installBridge(session, this, this.preload),
       routeRequests(session, this),
     ]);
-    this.#watch(page, session);
     this.emit('opened', session);
     return { page, session, deliver };
   }
@@ -152,10 +161,7 @@ export class WebContents extends EventEmitter {
     page.on('crash', () => {
       announce(this, 'render-process-gone', preventable(), { reason: 'crashed', exitCode: 1 });
     });
-    page.on('close', () => {
-      this.#isDestroyed = true;
-      announce(this, 'destroyed');
-    });
+    page.on('close', () => this.#end());
     // A person answers the page's own message boxes; without a listener they would be dismissed at once.
     if (hasScreen) page.on('dialog', () => {});
 

@@ -112,8 +112,10 @@ it.concurrent('starts with a broken configuration', async () => {
   expect(await running.ended).toBe(0);
 });
 
-it.concurrent('starts where it can keep no data, and says so', async () => {
-  const running = await start({ env: { XDG_CONFIG_HOME: '/dev/null' } });
+it('starts where it can keep no data, and says so', async () => {
+  const running = await start({
+    env: { XDG_CONFIG_HOME: '/dev/null', STANDIN_DIALOG_ANSWERS: '{"showMessageBox": [{}]}' },
+  });
   await (await running.page('/chat?desktop=1')).locator('.composer').waitFor();
   expect(running.output()).toContain('userData 目录不可写: /dev/null/velquor-desktop — ENOTDIR');
   await closeMainWindow(running);
