@@ -112,7 +112,7 @@ it.concurrent('starts with a broken configuration', async () => {
   expect(await running.ended).toBe(0);
 });
 
-it('starts where it can keep no data, and says so', async () => {
+it.concurrent('starts where it can keep no data, and says so', async () => {
   const running = await start({
     env: { XDG_CONFIG_HOME: '/dev/null', STANDIN_DIALOG_ANSWERS: '{"showMessageBox": [{}]}' },
   });

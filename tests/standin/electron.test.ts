@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { app, BrowserWindow, ipcMain, session } from 'electron';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { registerLocalFileProtocol } from '../../app/modules/main/local-media';
+import { closeBrowser } from '../../standin/electron/browser';
 
 const PIXEL = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -223,5 +224,13 @@ describe('windows', () => {
     window.close();
     await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
     expect(heard).toEqual(['move', 'resize', 'minimize', 'restore', 'maximize', 'unmaximize', 'closed']);
+  });
+
+  it('close with the browser, also while their page is opening', async () => {
+    const [open, opening] = [new BrowserWindow(), new BrowserWindow()];
+    await open.loadURL(`${address}/`);
+    opening.loadURL(`${address}/`).catch(() => {});
+    await closeBrowser();
+    await vi.waitFor(() => expect([open, opening].map(window => window.isDestroyed())).toEqual([true, true]));
   });
 });
