@@ -14,9 +14,11 @@ process.env['PATH'] =
 const { waitFor } = vi;
 vi.waitFor = (callback, options = 10_000) => waitFor(callback, options);
 
-const userData = mkdtempSync(join(tmpdir(), 'vqr-test-'));
-app.setPath('userData', userData);
+// Whatever else a test file makes in the system's temporary folder goes with it, too.
+const folder = mkdtempSync(join(tmpdir(), 'vqr-test-'));
+process.env['TMPDIR'] = folder;
+app.setPath('userData', mkdtempSync(join(folder, 'data-')));
 afterAll(async () => {
   await closeBrowser();
-  rmSync(userData, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
