@@ -8,8 +8,7 @@ export interface McpTool {
   externalOnly?: boolean;
 }
 
-const connectedTools: McpTool[] = [];
-
-export const getMcpTools = (): McpTool[] => [...connectedTools];
+/** The tools of all connected servers; nothing here connects one yet. */
+export const getMcpTools = (): McpTool[] => [];
 
 export function setupAgentArmory(_deps: ArmoryDeps): void {}
