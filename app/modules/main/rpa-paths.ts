@@ -1,11 +1,12 @@
 // The only source of the folders in which the program puts what it produces on the user's machine. Every consumer asks
 // each time: the user may have picked another folder, and a folder may have become unwritable.
-import { constants, copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { constants, copyFileSync, existsSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import type { Failure } from '../../channels';
 import { programDir } from '../../program';
 import { isRecord } from './is-record';
+import { makeFolder } from './make-folder';
 import { readUserConfig, updateUserConfig } from './user-config';
 import { importWhisperModels } from './whisper-import';
 
@@ -22,7 +23,7 @@ const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 /** Creates the folder on the way, also when it then turns out not to be writable. */
 export function _ensureWritable(dir: string): boolean {
   try {
-    mkdirSync(dir, { recursive: true });
+    makeFolder(dir);
     const probe = join(dir, '.wtest');
     writeFileSync(probe, '');
     rmSync(probe, { maxRetries: 3 });

@@ -1,10 +1,11 @@
 // Request channels: the duty agents that the user made, with the workflow and the prompt of each.
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Failure, SuccessReply } from '../../../channels';
 import type { OverlayDeps } from '../deps';
 import { messageOf } from '../error-text';
 import { isRecord } from '../is-record';
+import { makeFolder } from '../make-folder';
 import { replaceFileSync } from '../replace-file';
 import { getCustomAgentsFile, getDutyPromptFile, getDutyWorkflowFile } from '../rpa-paths';
 
@@ -51,7 +52,7 @@ const read = (file: string): unknown => (existsSync(file) ? JSON.parse(readFileS
 const save = (fileOf: () => string, content: unknown): SuccessReply =>
   answer(() => {
     const file = fileOf();
-    mkdirSync(dirname(file), { recursive: true });
+    makeFolder(dirname(file));
     replaceFileSync(file, JSON.stringify(content, null, 2));
     return { success: true };
   });

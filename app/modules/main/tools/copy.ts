@@ -1,8 +1,8 @@
 // The tool that copies one file.
-import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { failedTo, placeInWorkspace, refusalToChange } from '../file-change';
 import { isFolder } from '../file-kind';
+import { makeFolder } from '../make-folder';
 import { copyOverFile } from '../replace-file';
 import { defineTool } from './tool-sdk';
 
@@ -28,7 +28,7 @@ export default defineTool({
     if (refusal) return refusal;
     try {
       const destination = isFolder(to) ? join(to, basename(from)) : to;
-      await mkdir(dirname(destination), { recursive: true });
+      makeFolder(dirname(destination));
       await copyOverFile(from, destination);
       return { success: true };
     } catch (error) {

@@ -1,8 +1,9 @@
 // The tool that moves or renames a file or a folder.
-import { mkdir, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { failedTo, judge, placeInWorkspace, refusalToChange, refuse } from '../file-change';
 import { isFolder } from '../file-kind';
+import { makeFolder } from '../make-folder';
 import { renameWhenFree } from '../rename';
 import { denyHint } from './sandbox-policy';
 import { defineTool } from './tool-sdk';
@@ -43,7 +44,7 @@ export default defineTool({
       if (isFolder(to) && (await realpath(to)) !== (await realpath(from))) {
         throw new Error(`「${to}」是已有的目录`);
       }
-      await mkdir(dirname(to), { recursive: true });
+      makeFolder(dirname(to));
       await renameWhenFree(from, to);
       return { success: true };
     } catch (error) {

@@ -1,7 +1,8 @@
 // The tool that creates a text file or replaces the whole content of one.
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { basename, dirname, isAbsolute } from 'node:path';
 import { placeToChange } from '../file-change';
+import { makeFolder } from '../make-folder';
 import { overwriteFileSync } from '../replace-file';
 import type { ToolContext } from '../tool-types';
 import { attach } from './impact-hint';
@@ -46,7 +47,7 @@ export default defineTool({
     const event = { tool: 'write', step_id: ctx?.step_id, path: abs, bytes: content.length };
 
     ctx?.progress?.({ ...event, phase: 'start' });
-    mkdirSync(dirname(abs), { recursive: true });
+    makeFolder(dirname(abs));
     const isNew = !existsSync(abs);
     overwriteFileSync(abs, content);
     const added = isNew ? declareNewFile(ctx, abs) : undefined;

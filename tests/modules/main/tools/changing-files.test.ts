@@ -1,4 +1,4 @@
-import {
+import fs, {
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -29,6 +29,7 @@ beforeEach(() => {
   mkdirSync(workspace);
   vi.stubEnv('HOME', join(root, 'home'));
   return () => {
+    vi.restoreAllMocks();
     vi.unstubAllEnvs();
     setVideoOutBase('');
     rmSync(root, { recursive: true, force: true });
@@ -274,6 +275,16 @@ describe('copy, move and delete', () => {
       'oldold',
     );
     expect(readdirSync(join(workspace, 'deep')).sort()).toEqual(['a.txt', 'er']);
+  });
+
+  it('all work in a folder that is there and can not be created, as the root of a drive', async () => {
+    vi.spyOn(fs, 'mkdirSync').mockImplementation(() => {
+      throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
+    });
+    await run('write', { path: join(workspace, 'a'), content: 'new' });
+    await run('copy', { from: 'a', to: 'b' });
+    await run('move', { from: 'a', to: 'c' });
+    expect(readdirSync(workspace)).toEqual(['b', 'c']);
   });
 
   it('move renames files and folders, over a file but never over a folder', async () => {
