@@ -23,23 +23,21 @@ export interface FloatingDeps extends BaseDeps {
   floatingWindowsRef: FloatingWindows;
 }
 
-export interface OverlayDeps extends BaseDeps {
+/** Most groups also speak to the main window. */
+interface WindowDeps extends BaseDeps {
   mainWindow: BrowserWindow;
+  getToolsDir(): string;
+}
+
+export interface OverlayDeps extends WindowDeps {
   overlayRef: OverlayHolder;
-  getToolsDir(): string;
 }
 
-export interface ModelDeps extends BaseDeps {
-  mainWindow: BrowserWindow;
-  getToolsDir(): string;
-}
-
-export interface HandlerDeps extends BaseDeps {
-  mainWindow: BrowserWindow;
-  getToolsDir(): string;
+export interface HandlerDeps extends WindowDeps {
   LOG_DIR: string;
   DESKTOP_VERSION: string;
   IS_DEV_MODE: boolean;
 }
 
+export type ModelDeps = WindowDeps;
 export type ArmoryDeps = BaseDeps;

@@ -93,9 +93,9 @@ export async function askForEscalation(call: PendingCall, mode: Mode): Promise<C
 
 export async function askAboutDanger(call: PendingCall, verdict: ApprovalVerdict): Promise<CommandResult> {
   const { place, ctx } = call;
-  const { approval, forUser, label, command, reason } = verdict;
+  const { approval, label, command, reason } = verdict;
   // Where nobody can be asked, the answer is no.
-  const reply = await askUser(ctx, { ...approval, tool: 'pwsh', label, command, forUser });
+  const reply = await askUser(ctx, { ...approval, tool: 'pwsh', label, command });
   const outcome = typeof reply === 'object' ? 'deny' : reply;
   if (!isAllowed(outcome)) {
     const why = outcome === 'cancel' ? '任务已取消' : refusalReason(outcome);
