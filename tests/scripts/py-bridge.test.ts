@@ -156,7 +156,7 @@ it('answers 10,000 requests during a long operation, and its memory stays flat',
     }
   };
   let isFilmReady = false;
-  const long = op('img_to_video', { images: [file('logo.png')], duration: 20 }).then(result => {
+  const long = op('img_to_video', { images: [file('logo.png')], duration: 10 }).then(result => {
     isFilmReady = true;
     return result;
   });

@@ -7,6 +7,7 @@ import type { ProgressEvent, ToolContext, ToolResult } from '../../../../app/mod
 import { answer, cancelAll } from '../../../../app/modules/main/tools/approval-gate';
 import exec from '../../../../app/modules/main/tools/exec';
 import { isRunning } from '../../../is-running';
+import { exceedTimeLimit } from '../../../time-limit';
 
 const home = mkdtempSync(join(tmpdir(), 'exec-'));
 vi.stubEnv('HOME', home);
@@ -91,7 +92,9 @@ describe('a foreground command', () => {
   });
 
   it('ends with everything that it started when its time is up', async () => {
-    const result = await run({ command: 'sleep 300 & echo $!; wait', timeout: 1 });
+    const result = await exceedTimeLimit(1000, file =>
+      run({ command: `sleep 300 & echo $!; touch ${file}; wait`, timeout: 1 }),
+    );
     expect(result).toMatchObject({ exitCode: -1, code: 'TIMEOUT', outcome: 'timeout' });
     expect(result.error?.message).toMatch(/^⏱ 命令超时/);
     await vi.waitFor(() => expect(isRunning(Number(result.stdout))).toBe(false));

@@ -1,8 +1,9 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { copyFileSync, existsSync, mkdtempSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import processTool from '../../../../app/modules/main/tools/process_mgmt';
 import { putPrograms } from '../../../programs';
 
@@ -21,10 +22,7 @@ const endOf = (child: ChildProcess) =>
 afterAll(() => {
   for (const child of started) child.kill('SIGKILL');
 });
-afterEach(() => {
-  vi.useRealTimers();
-  vi.unstubAllEnvs();
-});
+afterEach(() => void vi.unstubAllEnvs());
 
 it('lists the idle process, but does not end it', async () => {
   putPrograms({ tasklist: `echo '"System Idle Process","0","Services","0","8 K"'` });
@@ -74,6 +72,10 @@ describe('kill', () => {
 });
 
 describe('wait', () => {
+  const clock = createRequire(import.meta.url)('../../../../dist/app/modules/main/sleep.js');
+  const pause = vi.spyOn(clock, 'sleep').mockResolvedValue(undefined);
+  beforeEach(() => pause.mockClear());
+
   it('sees a process that starts later', async () => {
     // One check looks for the name as given and with its ending.
     putPrograms({
@@ -88,16 +90,9 @@ describe('wait', () => {
 
   it('gives up after 30 checks, and tells letters apart', async () => {
     putPrograms({ tasklist: `echo '"vqr demo.exe","7"'` });
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    let result: unknown;
-    processTool.run({ action: 'wait', name: 'VQR Demo' }).then(answer => {
-      result = answer;
-    });
-    while (!result) {
-      await vi.advanceTimersByTimeAsync(100);
-      await new Promise(setImmediate);
-    }
+    const result = await processTool.run({ action: 'wait', name: 'VQR Demo' });
     expect(result).toMatchObject({ success: false, result: '等待超时，未检测到: VQR Demo', attempts: 30 });
+    expect(pause.mock.calls).toEqual(Array(29).fill([1000]));
   });
 });
 

@@ -100,7 +100,6 @@ describe('ls', () => {
   });
 
   it.each([
-    ['~', homedir()],
     ['~/none', join(homedir(), 'none')],
     ['%SOME_DIR%/none', '/some$&/none'],
     ['$ENV:some_dir/none', '/some$&/none'],
@@ -108,10 +107,15 @@ describe('ls', () => {
     ['~other', join(workspace, '~other')],
   ])('understands %s as a shell does', async (path, folder) => {
     vi.stubEnv('SOME_DIR', '/some$&');
-    const { success, error } = await run('ls', { path });
-    expect(success ? homedir() : error?.message).toBe(
-      success ? folder : `「${folder}」不存在——先 find 或 dir 确认真实路径（禁止心算路径）`,
+    expect((await run('ls', { path })).error?.message).toBe(
+      `「${folder}」不存在——先 find 或 dir 确认真实路径（禁止心算路径）`,
     );
+  });
+
+  it("lists the user's own folder as ~", async () => {
+    put('home/letter.txt');
+    vi.stubEnv('HOME', join(workspace, 'home'));
+    expect(await run('ls', { path: '~' })).toMatchObject({ entries: [{ name: 'letter.txt', type: 'file' }] });
   });
 
   it('tells a file from a folder', async () => {
