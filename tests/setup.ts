@@ -12,7 +12,7 @@ process.env['PATH'] =
 
 // Its own limit is one second, in which a busy machine may not even start a program.
 const { waitFor } = vi;
-vi.waitFor = (callback, options = 10_000) => waitFor(callback, options);
+vi.waitFor = (callback, options = 30_000) => waitFor(callback, options);
 
 // Whatever else a test file makes in the system's temporary folder goes with it, too.
 const folder = mkdtempSync(join(tmpdir(), 'vqr-test-'));

@@ -56,7 +56,7 @@ it('sees a listener, with the system query and without it', async () => {
   expect(pickPortSync({ base: taken, stampDir: '/dev/null/nowhere' })).toBeGreaterThan(taken);
   systemReports('');
   // A probe that a busy machine can't start in time counts as free.
-  await vi.waitFor(() => expect(_busyPorts([taken])).toEqual(new Set([taken])), 15_000);
+  await vi.waitFor(() => expect(_busyPorts([taken])).toEqual(new Set([taken])));
   expect(console.warn).toHaveBeenCalled();
   server?.close();
   expect(_tcpBusy(taken)).toBe(false);

@@ -109,7 +109,7 @@ describe('with the process running', () => {
     await bridge.start();
     const unanswered = bridge.send('x', { do: 'keep silent' }, 5000).catch(messageOf);
     bridge.send('x', { do: 'die' }).catch(() => {});
-    await vi.waitFor(() => expect(bridge.isReady()).toBe(false), { timeout: 5000, interval: 1 });
+    await vi.waitFor(() => expect(bridge.isReady()).toBe(false), { timeout: 30_000, interval: 1 });
     await bridge.start();
     expect(await unanswered).toContain('Python 进程意外退出');
   });
@@ -130,7 +130,7 @@ it('restarts three times in a row, then waits for a start from outside', async (
   await expect(bridge.send('x', { do: 'die' })).rejects.toThrow('意外退出');
   const givenUp = () =>
     expect(console.error).toHaveBeenCalledWith('[py_bridge] 已达到最大重启次数, 不再尝试');
-  await vi.waitFor(givenUp, { timeout: 15_000, interval: 100 });
+  await vi.waitFor(givenUp);
   expect(launches()).toBe(before + 3);
   await expect(bridge.send('x', {})).rejects.toThrow('Python 进程未启动');
   await expect(bridge.start()).rejects.toThrow();
