@@ -32,8 +32,9 @@ export default defineConfig({
     setupFiles: ['tests/setup.ts'],
     pool: 'forks',
     silent: 'passed-only',
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    // On a busy machine a program may take many seconds to start.
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     server: { deps: { external: [/\/dist\//] } },
   },
 });

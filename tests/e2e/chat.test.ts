@@ -6,8 +6,6 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
 import { type Program, startProgram } from './program';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 120_000 });
-
 let cloud: Cloud;
 let program: Program;
 let page: Page;

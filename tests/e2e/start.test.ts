@@ -4,9 +4,6 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
 import { type Program, type ProgramOptions, startProgram } from './program';
 
-// Each program mostly waits, so they all run at once.
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
-
 let cloud: Cloud;
 const programs: Program[] = [];
 
@@ -23,6 +20,8 @@ async function start(options: Partial<ProgramOptions> = {}): Promise<Program> {
   programs.push(program);
   return program;
 }
+
+// Each program mostly waits, so the tests run at once.
 
 /** As the title bar's button does. */
 const closeMainWindow = async (running: Program) => {

@@ -5,7 +5,6 @@ import { openImageViewer } from '../../app/modules/main/image-viewer';
 
 // The first window starts the browser, which takes its time on a busy machine.
 const PATIENCE = 40_000;
-vi.setConfig({ testTimeout: 2 * PATIENCE });
 
 it('shows a picture of several megabytes, and zooms and moves it', async () => {
   const noise = { type: 'gaussian', mean: 128, sigma: 50 } as const;

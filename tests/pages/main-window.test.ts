@@ -8,7 +8,6 @@ import { createWindow } from '../../app/modules/main/window';
 
 // The first window starts the browser, which takes its time on a busy machine.
 const PATIENCE = 40_000;
-vi.setConfig({ testTimeout: 2 * PATIENCE });
 
 const folder = app.getPath('userData');
 const file = join(folder, 'storage.json');
