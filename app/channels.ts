@@ -6,7 +6,7 @@ import type { MemorySnapshot, SelfcheckList } from './modules/main/lib/memory-sn
 import type { StorageReport } from './modules/main/local-cleaner';
 import type { PreloadedData } from './modules/main/preloaded-data';
 import type { ScriptRunRequest, ScriptRunResult } from './modules/main/script-run-impl';
-import type { SkillEntry } from './modules/main/skills-library';
+import type { SkillEntry } from './modules/main/tool-hub/skills-library';
 import type {
   ExecuteReply,
   ProgressEvent,

@@ -1,5 +1,5 @@
 // Calls the cloud service's desktop endpoints. The page owns the cloud address and the login and passes both each time.
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 
 /** What pages are told, whatever the program's own version is. */
 export const BRIDGE_VERSION = '1.0.0';

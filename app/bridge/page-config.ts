@@ -1,6 +1,6 @@
 // The page's own configuration: one record, kept as JSON text under one key of the program's store.
 import type { ChannelClient } from '../channels';
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 
 export const loadConfig = (ipc: ChannelClient) => async () => {
   try {

@@ -2,10 +2,10 @@
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
 import { push } from '../channels';
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
+import { sleep } from '../common/sleep';
 import { isLive } from '../modules/main/live-window';
 import { writeLog } from '../modules/main/logger';
-import { sleep } from '../modules/main/sleep';
 import type { SplashSend, SplashStatus } from './status';
 
 const SHOWN_AT_LEAST_MS = 2000;

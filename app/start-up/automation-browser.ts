@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { killTree } from '../modules/main/kill-tree';
 import { writeLog } from '../modules/main/logger';
 import { runChild } from '../modules/main/run-child';

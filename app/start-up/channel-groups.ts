@@ -1,8 +1,8 @@
 // Registers every request channel, group by group: a group that fails leaves the others standing.
 import type { BrowserWindow } from 'electron';
 import { app, ipcMain } from 'electron';
+import { messageOf } from '../common/error-text';
 import type { BaseDeps } from '../modules/main/deps';
-import { messageOf } from '../modules/main/error-text';
 import { writeLog } from '../modules/main/logger';
 import { description, getToolsDir } from '../program';
 import { floatingWindowsRef, overlayRef } from './shared-windows';

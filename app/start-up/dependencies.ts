@@ -1,5 +1,5 @@
 // Installs the runtimes and packages that the tools need and the machine lacks.
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { writeLog } from '../modules/main/logger';
 import { splashSend } from '../splash/splash-window';
 

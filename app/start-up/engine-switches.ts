@@ -1,6 +1,6 @@
 // Sets the web engine up, before it starts.
 import { app } from 'electron';
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 
 const SWITCHES = {
   // Pages of hidden or covered windows keep their pace.

@@ -1,5 +1,5 @@
 // Starts the local AI engines afresh: the model runner first, then the workflow engine beside everything that follows.
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { writeLog } from '../modules/main/logger';
 import { splashSend } from '../splash/splash-window';
 import { loadPythonBridge } from './python-bridge';

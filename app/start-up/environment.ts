@@ -1,5 +1,5 @@
 // Repairs the environment that every later child process inherits.
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { writeLog } from '../modules/main/logger';
 
 export function repairEnvironment(): void {

@@ -1,5 +1,5 @@
 // Moves what older versions kept on the system drive into the data root, with its progress on the splash.
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { writeLog } from '../modules/main/logger';
 import { getVqrRoot, migrateLegacy } from '../modules/main/vqr-root';
 import { splashSend } from '../splash/splash-window';

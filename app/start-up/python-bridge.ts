@@ -1,5 +1,5 @@
 // Connects the resident Python process that answers questions about the system.
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { writeLog } from '../modules/main/logger';
 import { splashSend } from '../splash/splash-window';
 

@@ -1,6 +1,6 @@
 // How the program ends: the quit request waits for the engines to stop, the final quit tidies up.
 import { app, globalShortcut } from 'electron';
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { isLive } from '../modules/main/live-window';
 import { writeLog } from '../modules/main/logger';
 import { killEngines, killEnginesDetached } from './engine-kill';

@@ -1,6 +1,6 @@
 // The program's only system-wide shortcut: the main window's developer tools.
 import { globalShortcut } from 'electron';
-import { toggleDevTools } from '../modules/main/dev-tools';
+import { toggleDevTools } from '../modules/main/main-window/dev-tools';
 import { liveMainWindow } from './shared-windows';
 
 export function registerDevToolsShortcut(): void {

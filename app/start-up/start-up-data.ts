@@ -1,7 +1,7 @@
 // The data that a page finds at its first paint: gathered behind the splash, handed out to every page that asks.
 import { ipcMain } from 'electron';
 import type { ChannelRegistry } from '../channels';
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { writeLog } from '../modules/main/logger';
 import { preloaded } from '../modules/main/preloaded-data';
 import { splashSend } from '../splash/splash-window';

@@ -2,7 +2,7 @@
 import { app, ipcMain } from 'electron';
 import type { AppUpdater } from 'electron-updater';
 import { type ChannelRegistry, type PushChannels, push } from '../channels';
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { writeLog } from '../modules/main/logger';
 import { description } from '../program';
 import { splashSend } from '../splash/splash-window';

@@ -2,7 +2,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app, dialog } from 'electron';
-import { messageOf } from '../modules/main/error-text';
+import { messageOf } from '../common/error-text';
 import { writeLog } from '../modules/main/logger';
 
 const WARNING_DELAY_MS = 3000;

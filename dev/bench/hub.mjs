@@ -19,7 +19,7 @@ const load = name => require(`../../dist/app/modules/main/${name}.js`);
 export async function measure() {
   require('../../dist/standin/register.js');
   const { setupLogger } = load('logger');
-  const { executeInstruction } = load('execute-tool');
+  const { executeInstruction } = load('tool-hub/execute-tool');
   const { defineTool } = load('tools/tool-sdk');
   const { tools } = load('tools/index');
   const LOG_DIR = mkdtempSync(join(tmpdir(), 'bench-hub-'));

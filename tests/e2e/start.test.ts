@@ -76,7 +76,7 @@ it.concurrent('starts behind the splash, opens the cloud page and leaves nothing
 /** Modules that can't be loaded, and the line that tells of it. */
 const FAULTS = {
   'local-media': '[错误] [协议] localfile:// 注册失败: ',
-  'content-security': '[错误] [协议] 内容安全头挂载失败: ',
+  'main-window/content-security': '[错误] [协议] 内容安全头挂载失败: ',
   'env-path-guard': '[警告] [启动] PATH 路卫兵异常: ',
   'deps-selfheal': '[警告] [启动] 提前注入 deps PATH 失败: ',
   'deps-selfheal-pkgs': '[警告] [启动] 基础依赖自愈异常: ',

@@ -4,7 +4,7 @@ import type { Dirent } from 'node:fs';
 import { mkdir, open, readdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
-import { replaceFile } from './replace-file';
+import { replaceFile } from './files/replace-file';
 
 export const STORE_VERSION = 'v1';
 export const ID_PATTERN = /^sha256:([0-9a-f]{64})$/;

@@ -3,7 +3,7 @@
 import { appendFile, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { replaceFileSync } from './replace-file';
+import { replaceFileSync } from './files/replace-file';
 
 const MAX_BYTES = 2 * 1024 * 1024;
 

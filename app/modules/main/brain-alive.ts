@@ -2,8 +2,8 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
+import { attempt } from '../../common/attempt';
 import { programDir } from '../../program';
-import { attempt } from './attempt';
 
 export const INTERVAL_MS = 5000;
 

@@ -3,8 +3,8 @@
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../../common/error-text';
 import { programDir } from '../../program';
-import { messageOf } from './error-text';
 
 const DEFAULT_PORT = 9222;
 const MAX_TRIES = 20;

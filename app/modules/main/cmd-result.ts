@@ -2,8 +2,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { randomText } from '../../common/random-text';
 import { MODEL_HUB_MIRROR } from '../../settings';
-import { randomText } from './random-text';
 
 /** The cloud service reads these from a step's `code`; a step without one is judged by `success` alone. */
 export const OUTCOME_CODE = Object.freeze({

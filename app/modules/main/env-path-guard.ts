@@ -2,8 +2,8 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
+import { messageOf } from '../../common/error-text';
 import { decodeOut } from './decode-out';
-import { messageOf } from './error-text';
 
 export interface RepairReport {
   ok: boolean;

@@ -1,9 +1,9 @@
 // Runs the program's Python for package work and checks, and names the packages that the program needs.
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { messageOf } from '../../common/error-text';
 import { programDir } from '../../program';
 import { getDepsDir } from './deps-selfheal';
-import { messageOf } from './error-text';
 import { type RunOptions, runChild } from './run-child';
 
 export interface PythonRun {

@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
-import { messageOf } from './error-text';
+import { messageOf } from '../../common/error-text';
 
 /** The page comes without its picture: addresses are limited to 2 MB, and pictures are not. */
 export function openImageViewer(picture: string): void {

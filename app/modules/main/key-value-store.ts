@@ -4,9 +4,9 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import type { SuccessReply } from '../../channels';
-import { messageOf } from './error-text';
-import { isRecord } from './is-record';
-import { replaceFileSync } from './replace-file';
+import { messageOf } from '../../common/error-text';
+import { isRecord } from '../../common/is-record';
+import { replaceFileSync } from './files/replace-file';
 
 type Store = Record<string, unknown>;
 

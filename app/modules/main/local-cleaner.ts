@@ -3,8 +3,8 @@
 import { lstatSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join, parse, resolve } from 'node:path';
-import { attempt } from './attempt';
-import { wayInside } from './way-inside';
+import { attempt } from '../../common/attempt';
+import { wayInside } from './files/way-inside';
 
 interface FolderItem {
   label: string;

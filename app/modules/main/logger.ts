@@ -2,7 +2,7 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { format } from 'node:util';
-import { messageOf } from './error-text';
+import { messageOf } from '../../common/error-text';
 
 export type Level = '信息' | '警告' | '错误';
 export type WriteLog = (level: Level, tag: string, message: string) => void;

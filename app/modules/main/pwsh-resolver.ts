@@ -1,7 +1,7 @@
 // Decides which PowerShell runs the agent's commands and how a command reaches it. There is no fall-back to cmd.
 import { delimiter, join } from 'node:path';
 import { programDir } from '../../program';
-import { isFile } from './file-kind';
+import { isFile } from './files/file-kind';
 
 export interface PwshResolution {
   /** Empty when there is no PowerShell. */

@@ -1,8 +1,9 @@
 // Installs the Python packages that the bridge script needs, where they are missing.
+
+import { messageOf } from '../../common/error-text';
 import { PYTHON_PACKAGE_INDEX } from '../../settings';
 import { createOutputDecoder } from './decode-out';
 import { PY_DEPS, pythonPath, pythonProgram } from './env-py';
-import { messageOf } from './error-text';
 import { runChild } from './run-child';
 
 /** Never fails: the bridge works without them, but for its Windows calls. */

@@ -4,9 +4,9 @@ import { constants, copyFileSync, existsSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import type { Failure } from '../../channels';
+import { isRecord } from '../../common/is-record';
 import { programDir } from '../../program';
-import { isRecord } from './is-record';
-import { makeFolder } from './make-folder';
+import { makeFolder } from './files/make-folder';
 import { readUserConfig, updateUserConfig } from './user-config';
 import { importWhisperModels } from './whisper-import';
 

@@ -1,7 +1,7 @@
 // Starts other programs: without a window, and so that nothing that happens to a child ends the main process.
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { messageOf } from '../../common/error-text';
 import { decodeCut, decodeOut } from './decode-out';
-import { messageOf } from './error-text';
 import { killTree } from './kill-tree';
 
 export interface RunOptions {

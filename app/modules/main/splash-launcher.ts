@@ -1,10 +1,10 @@
 // Stops the local AI engines that an earlier run left behind and starts them afresh behind the splash.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../../common/error-text';
+import { sleep } from '../../common/sleep';
 import type { SplashSend } from '../../splash/status';
-import { messageOf } from './error-text';
 import { writeLog } from './logger';
-import { sleep } from './sleep';
 import { spawnAsyncCollect } from './spawn-async';
 import { getComfyUIBasedir, getVqrRoot } from './vqr-root';
 

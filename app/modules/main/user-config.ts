@@ -2,8 +2,8 @@
 import { copyFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
-import { isRecord } from './is-record';
-import { replaceFileSync } from './replace-file';
+import { isRecord } from '../../common/is-record';
+import { replaceFileSync } from './files/replace-file';
 
 export type UserConfig = Record<string, unknown> & { rpaScriptsDir?: unknown; clueDir?: unknown };
 

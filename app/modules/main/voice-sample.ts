@@ -4,7 +4,7 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
 import type { Failure } from '../../channels';
-import { messageOf } from './error-text';
+import { messageOf } from '../../common/error-text';
 import { isReady, send, start } from './tools/py_bridge';
 
 export type VoiceSample = { success: true; dataUrl: string; voice: string } | Failure;

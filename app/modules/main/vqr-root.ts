@@ -5,10 +5,10 @@ import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, parse } from 'node:path';
 import { app } from 'electron';
-import { _copyTree } from './copy-tree';
-import { wayInside } from './way-inside';
+import { _copyTree } from './files/copy-tree';
+import { wayInside } from './files/way-inside';
 
-export { _collectFiles, _copyTree } from './copy-tree';
+export { _collectFiles, _copyTree } from './files/copy-tree';
 
 const ROOT_NAME = 'VQR';
 

@@ -1,7 +1,7 @@
 // Takes speech models out of the install folder, which an update rewrites.
 import { copyFileSync, cpSync, existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { attempt } from './attempt';
+import { attempt } from '../../common/attempt';
 
 const MODEL_FOLDER = /^faster-whisper-(base|small|medium|large|large-v\d+)$/;
 

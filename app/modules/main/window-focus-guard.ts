@@ -1,6 +1,6 @@
 // Takes the input focus back for the main window whenever the window is in sight and has lost it.
 import type { BrowserWindow } from 'electron';
-import { messageOf } from './error-text';
+import { messageOf } from '../../common/error-text';
 import { isSuspended } from './focus-suspension';
 import { isLive } from './live-window';
 

@@ -1,17 +1,17 @@
 // The main window: the cloud chat page with the bridge in front of it.
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
+import { messageOf } from '../../common/error-text';
 import { programDir } from '../../program';
 import type { FloatingWindows } from './deps';
-import { offerDevTools } from './dev-tools';
-import { messageOf } from './error-text';
-import { installLinkRouting } from './link-router';
 import { isLive } from './live-window';
 import type { WriteLog } from './logger';
-import { armLoginKeeper, readSavedLogin } from './login-keeper';
-import { logPageConsole } from './page-console-log';
-import { logPageLifecycle } from './page-lifecycle';
-import { nameDesktopClient, redirectPageShells } from './web-requests';
+import { offerDevTools } from './main-window/dev-tools';
+import { installLinkRouting } from './main-window/link-router';
+import { armLoginKeeper, readSavedLogin } from './main-window/login-keeper';
+import { logPageConsole } from './main-window/page-console-log';
+import { logPageLifecycle } from './main-window/page-lifecycle';
+import { nameDesktopClient, redirectPageShells } from './main-window/web-requests';
 
 export interface MainWindowDeps {
   cloudUrl: string;

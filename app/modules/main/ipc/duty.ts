@@ -2,11 +2,11 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Failure, SuccessReply } from '../../../channels';
+import { messageOf } from '../../../common/error-text';
+import { isRecord } from '../../../common/is-record';
 import type { OverlayDeps } from '../deps';
-import { messageOf } from '../error-text';
-import { isRecord } from '../is-record';
-import { makeFolder } from '../make-folder';
-import { replaceFileSync } from '../replace-file';
+import { makeFolder } from '../files/make-folder';
+import { replaceFileSync } from '../files/replace-file';
 import { getCustomAgentsFile, getDutyPromptFile, getDutyWorkflowFile } from '../rpa-paths';
 
 export function register({ channels }: OverlayDeps): void {

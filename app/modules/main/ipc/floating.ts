@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { BrowserWindow, type IpcMainEvent } from 'electron';
 import { push, type RequestChannels, type SuccessReply } from '../../../channels';
+import { messageOf } from '../../../common/error-text';
 import { programDir } from '../../../program';
 import type { FloatingDeps } from '../deps';
-import { messageOf } from '../error-text';
-import { keepPage, openWebAddress } from '../link-router';
 import { isLive, toggleMaximized } from '../live-window';
+import { keepPage, openWebAddress } from '../main-window/link-router';
 
 type CreateRequest = Parameters<RequestChannels['create-floating-window']>[0];
 

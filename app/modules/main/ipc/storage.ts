@@ -1,6 +1,7 @@
 // Request channels: the key-value store, and the disk space that leftovers take.
+
+import { messageOf } from '../../../common/error-text';
 import type { HandlerDeps } from '../deps';
-import { messageOf } from '../error-text';
 import { getValue, mergeConfig, setValue } from '../key-value-store';
 import { cleanLocalStorage, getLocalStorageInfo } from '../local-cleaner';
 

@@ -1,14 +1,14 @@
 // Request channels: tool runs, the answers and cancels that go with them, and what the agent is offered.
 import { app } from 'electron';
 import type { OkReply } from '../../../channels';
+import { messageOf } from '../../../common/error-text';
 import type { HandlerDeps } from '../deps';
-import { messageOf } from '../error-text';
-import { executeInstruction } from '../execute-tool';
-import { cancelExecution, killAllExecutions } from '../executions';
 import type { WriteLog } from '../logger';
-import { memorySelfcheck, memorySnapshot } from '../memory-reads';
-import { offeredTools } from '../offered-tools';
-import { skillsLibrary } from '../skills-library';
+import { executeInstruction } from '../tool-hub/execute-tool';
+import { cancelExecution, killAllExecutions } from '../tool-hub/executions';
+import { memorySelfcheck, memorySnapshot } from '../tool-hub/memory-reads';
+import { offeredTools } from '../tool-hub/offered-tools';
+import { skillsLibrary } from '../tool-hub/skills-library';
 import { answer, isUserAnswer } from '../tools/approval-gate';
 import { killLocal } from '../tools/exec-background';
 

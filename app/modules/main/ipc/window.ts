@@ -2,16 +2,16 @@
 import { existsSync } from 'node:fs';
 import type { BrowserWindow } from 'electron';
 import type { OneWayChannels } from '../../../channels';
+import { messageOf } from '../../../common/error-text';
 import { DEFAULT_CLOUD_URL } from '../../../settings';
 import { configuredCloudUrl } from '../cloud-config';
 import { exportDebugPack } from '../debug-pack';
 import type { HandlerDeps } from '../deps';
-import { toggleDevTools } from '../dev-tools';
-import { messageOf } from '../error-text';
 import { openImageViewer } from '../image-viewer';
-import { openWebAddress } from '../link-router';
 import { isLive, toggleMaximized } from '../live-window';
-import { refocus, refocusDeeply } from '../refocus';
+import { toggleDevTools } from '../main-window/dev-tools';
+import { openWebAddress } from '../main-window/link-router';
+import { refocus, refocusDeeply } from '../main-window/refocus';
 
 export function register(deps: HandlerDeps): void {
   const { channels, mainWindow, getToolsDir, DESKTOP_VERSION } = deps;

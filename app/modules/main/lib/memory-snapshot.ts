@@ -2,7 +2,7 @@
 // to a budget.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '../error-text';
+import { messageOf } from '../../../common/error-text';
 
 /** Keeps a rule file that has grown large from flooding the prompt. */
 export const MAX_CHARS = 8000;

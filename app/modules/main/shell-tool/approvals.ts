@@ -1,6 +1,6 @@
 // Where the shell tool asks the user: for the wider permission that the model requests, and for a command that the
 // danger rules hold back. An allowed command runs again within the same call, under a widened copy of its context.
-import { messageOf } from '../error-text';
+import { messageOf } from '../../../common/error-text';
 import type { ParametersOf, ToolRun } from '../tool-types';
 import { askUser, isAllowed, refusalReason } from '../tools/approval-gate';
 import { MODES, type Mode } from '../tools/sandbox-policy';

@@ -2,8 +2,8 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { messageOf } from '../../../common/error-text';
 import { buildExecEnv, type CommandVerdict, OUTCOME_CODE } from '../cmd-result';
-import { messageOf } from '../error-text';
 import { ALLOWS_SCRIPTS, buildPwshArgs, resolvePwshPath } from '../pwsh-resolver';
 import { type ChildRun, runChild } from '../run-child';
 import { judgeOutput, type Output, type RawEnd } from './judge-output';

@@ -1,6 +1,6 @@
 // Keeps a long command alive in the eyes of the tool hub: while it runs, heartbeats tell how far it has come.
 import type { ChildProcess } from 'node:child_process';
-import { fileSize } from '../file-kind';
+import { fileSize } from '../files/file-kind';
 import { hasExited } from '../kill-tree';
 import { _extractProgNote } from './progress-note';
 import { _hfRenderOutput } from './render-command';

@@ -1,7 +1,7 @@
 // Catches the command that ends well and has written nothing: a text that collides with the shell's own signs leaves an
 // empty file behind.
 import { isAbsolute, resolve } from 'node:path';
-import { fileSize } from '../file-kind';
+import { fileSize } from '../files/file-kind';
 
 /** Longer endings first: the longest name counts. */
 const ENDING = String.raw`\.(?:html|htm|txt|md|json|js|css|py|xml|srt|ass)`;

@@ -1,6 +1,6 @@
 // Where a tool waits for the user's consent: it puts a card to the user and goes on or refuses by the answer.
 import type { OkReply } from '../../../channels';
-import { messageOf } from '../error-text';
+import { messageOf } from '../../../common/error-text';
 import type { ToolContext } from '../tool-types';
 import type { Category } from './sandbox-policy';
 

@@ -1,8 +1,8 @@
 // The tool that deletes a file or a folder for good.
 import { lstat, rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { messageOf } from '../error-text';
-import { placeInWorkspace, refusalToChange } from '../file-change';
+import { messageOf } from '../../../common/error-text';
+import { placeInWorkspace, refusalToChange } from '../files/file-change';
 import { defineTool } from './tool-sdk';
 
 export default defineTool({

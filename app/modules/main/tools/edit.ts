@@ -1,8 +1,8 @@
 // The tool that replaces an exact piece of text in an existing file.
 import { readFileSync } from 'node:fs';
 import { toUtf8 } from '../decode-out';
-import { placeToChange } from '../file-change';
-import { overwriteFileSync } from '../replace-file';
+import { placeToChange } from '../files/file-change';
+import { overwriteFileSync } from '../files/replace-file';
 import { attach } from './impact-hint';
 import { defineTool } from './tool-sdk';
 

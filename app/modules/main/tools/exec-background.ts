@@ -2,10 +2,10 @@
 // travel to the page as progress events. The shell tool checks the command first; nobody else starts jobs.
 import type { ChildProcess } from 'node:child_process';
 import type { OkReply } from '../../../channels';
+import { messageOf } from '../../../common/error-text';
+import { randomText } from '../../../common/random-text';
 import { createOutputDecoder } from '../decode-out';
-import { messageOf } from '../error-text';
 import { killTree } from '../kill-tree';
-import { randomText } from '../random-text';
 import { startChild } from '../run-child';
 import type { ToolContext } from '../tool-types';
 

@@ -1,7 +1,7 @@
 // The tool that runs one shell command on the user's machine. It decides whether, where and for how long the command may
 // run; the folder shell-tool holds the rules and the ways to run it.
-import { messageOf } from '../error-text';
-import { isFolder } from '../file-kind';
+import { messageOf } from '../../../common/error-text';
+import { isFolder } from '../files/file-kind';
 import { getSandboxScopeDir, getVideoOutDir } from '../rpa-paths';
 import {
   _checkEscalationArgs,

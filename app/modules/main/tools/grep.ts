@@ -1,6 +1,6 @@
 // The tool that searches file contents, with ripgrep.
-import { messageOf } from '../error-text';
-import { lineReader } from '../line-reader';
+import { messageOf } from '../../../common/error-text';
+import { lineReader } from '../files/line-reader';
 import { runChild } from '../run-child';
 import { tpath } from '../tool-path';
 import { ZID_TOOL_DESCRIPTIONS } from '../zid-tool-descriptions';

@@ -1,6 +1,6 @@
 // Tells the model, with the result of a write or an edit, which code files depend on the file that it changed.
-import { findScan } from '../impact-scanner';
-import { wayInside } from '../way-inside';
+import { findScan } from '../files/impact-scanner';
+import { wayInside } from '../files/way-inside';
 
 const CODE_EXT = /\.(js|cjs|mjs|jsx|ts|tsx|vue|py|go|rs|java|php|rb|cs|kt|swift)$/i;
 const CACHE_MS = 60_000;

@@ -1,8 +1,8 @@
 // The tool registry: finds every tool of this folder once and runs tools by name or alias.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '../error-text';
-import { guard, markRead } from '../read-before-write';
+import { messageOf } from '../../../common/error-text';
+import { guard, markRead } from '../files/read-before-write';
 import type { ToolContext, ToolRecord, ToolSchema } from '../tool-types';
 import { SDK_MARK } from './tool-sdk';
 

@@ -1,7 +1,7 @@
 // The tool that lists one folder.
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { messageOf } from '../error-text';
+import { messageOf } from '../../../common/error-text';
 import { placeForReading } from './resolve-write-path';
 import { defineTool } from './tool-sdk';
 

@@ -1,6 +1,6 @@
 // The tool that reads the text of a picture.
 import { existsSync } from 'node:fs';
-import { isRecord } from '../is-record';
+import { isRecord } from '../../../common/is-record';
 import { send } from './py_bridge';
 import { defineTool } from './tool-sdk';
 

@@ -2,8 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { type Encoding, sniffDecode } from '../decode-out';
+import { readLines } from '../files/line-range';
 import { encodeForModel } from '../image-bytes';
-import { readLines } from '../line-range';
 import { pathOf, placeForReading } from './resolve-write-path';
 import { defineTool } from './tool-sdk';
 

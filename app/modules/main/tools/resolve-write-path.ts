@@ -1,8 +1,8 @@
 // The one rule by which the file tools turn the path that the model gives into the path that they act on.
 import { existsSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
+import { messageOf } from '../../../common/error-text';
 import { programDir } from '../../../program';
-import { messageOf } from '../error-text';
 import { getSandboxScopeDir } from '../rpa-paths';
 
 export interface WriteTarget {

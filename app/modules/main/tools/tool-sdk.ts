@@ -1,7 +1,8 @@
 // The kit that every tool is made with: `defineTool` checks the definition when the module loads, the parameters
 // before the tool runs, and brings whatever the tool answers into the one result shape.
+
+import { isRecord } from '../../../common/is-record';
 import { SAMPLE_ADDRESS } from '../../../settings';
-import { isRecord } from '../is-record';
 import type {
   ObjectSchema,
   ParametersOf,

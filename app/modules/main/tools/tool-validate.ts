@@ -1,5 +1,5 @@
 // Checks parameters against a tool's schema and tool definitions against the rules; it judges shape, never content.
-import { isRecord } from '../is-record';
+import { isRecord } from '../../../common/is-record';
 import type { ParameterSchema, Risk } from '../tool-types';
 
 export const TYPES = ['object', 'string', 'number', 'integer', 'boolean', 'array'] as const;

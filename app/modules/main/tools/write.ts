@@ -1,9 +1,9 @@
 // The tool that creates a text file or replaces the whole content of one.
 import { existsSync } from 'node:fs';
 import { basename, dirname, isAbsolute } from 'node:path';
-import { placeToChange } from '../file-change';
-import { makeFolder } from '../make-folder';
-import { overwriteFileSync } from '../replace-file';
+import { placeToChange } from '../files/file-change';
+import { makeFolder } from '../files/make-folder';
+import { overwriteFileSync } from '../files/replace-file';
 import type { ToolContext } from '../tool-types';
 import { attach } from './impact-hint';
 import { pathOf } from './resolve-write-path';

@@ -5,7 +5,7 @@ import { app, BrowserWindow } from 'electron';
 import { expect, it, vi } from 'vitest';
 import type { HandlerDeps } from '../../../../app/modules/main/deps';
 import { register } from '../../../../app/modules/main/ipc/tools';
-import type { SkillEntry } from '../../../../app/modules/main/skills-library';
+import type { SkillEntry } from '../../../../app/modules/main/tool-hub/skills-library';
 import { create } from '../../../../app/modules/main/tools/approval-gate';
 import { getAllSchemas } from '../../../../app/modules/main/vqr-engine';
 import { channels, request } from '../../../channels';

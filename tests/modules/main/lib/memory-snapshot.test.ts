@@ -8,7 +8,7 @@ import {
   readAssertions,
   readSelfcheck,
 } from '../../../../app/modules/main/lib/memory-snapshot';
-import { memorySelfcheck, memorySnapshot } from '../../../../app/modules/main/memory-reads';
+import { memorySelfcheck, memorySnapshot } from '../../../../app/modules/main/tool-hub/memory-reads';
 
 function folderOf(files: Record<string, string>, folder = mkdtempSync(join(tmpdir(), 'memory-'))): string {
   for (const [name, text] of Object.entries(files)) {

@@ -72,7 +72,7 @@ describe('kill', () => {
 });
 
 describe('wait', () => {
-  const clock = createRequire(import.meta.url)('../../../../dist/app/modules/main/sleep.js');
+  const clock = createRequire(import.meta.url)('../../../../dist/app/common/sleep.js');
   const pause = vi.spyOn(clock, 'sleep').mockResolvedValue(undefined);
   beforeEach(() => pause.mockClear());
 

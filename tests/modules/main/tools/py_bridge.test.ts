@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { messageOf } from '../../../../app/modules/main/error-text';
+import { messageOf } from '../../../../app/common/error-text';
 import { getVideoOutDir } from '../../../../app/modules/main/rpa-paths';
 import * as bridge from '../../../../app/modules/main/tools/py_bridge';
 import { putPrograms } from '../../../programs';

@@ -1,6 +1,6 @@
 // The brain kit's scanner, which knows the files of a project that depend on one another. It may be missing.
 import { join } from 'node:path';
-import { programDir } from '../../program';
+import { programDir } from '../../../program';
 
 type Scan = (root: string, file: string, options: { depth: number; maxItems: number }) => unknown;
 

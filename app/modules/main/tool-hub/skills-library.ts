@@ -2,8 +2,8 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
-import { programDir } from '../../program';
-import { attempt } from './attempt';
+import { attempt } from '../../../common/attempt';
+import { programDir } from '../../../program';
 
 export interface SkillEntry {
   skill_id: string;

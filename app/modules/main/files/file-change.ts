@@ -1,16 +1,16 @@
 // What the tools that change files have in common: where they act, and whether the user lets them.
-import { messageOf } from './error-text';
-import { isFolder } from './file-kind';
-import type { ToolContext } from './tool-types';
-import { askUser, isAllowed, type Question, refusalReason } from './tools/approval-gate';
+import { messageOf } from '../../../common/error-text';
+import type { ToolContext } from '../tool-types';
+import { askUser, isAllowed, type Question, refusalReason } from '../tools/approval-gate';
 import {
   type FileCall,
   pathOf,
   placeForWriting,
   resolveWritePath,
   type WriteTarget,
-} from './tools/resolve-write-path';
-import { check, isUnapprovable, type PolicyVerdict } from './tools/sandbox-policy';
+} from '../tools/resolve-write-path';
+import { check, isUnapprovable, type PolicyVerdict } from '../tools/sandbox-policy';
+import { isFolder } from './file-kind';
 
 export type ChangingTool = 'write' | 'edit' | 'copy' | 'move' | 'delete';
 

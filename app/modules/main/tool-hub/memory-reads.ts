@@ -1,11 +1,16 @@
 // Hands the page the user's rules and self-check list, and keeps proof of the reading for the station checks.
 import { join } from 'node:path';
 import { app } from 'electron';
-import type { DataReply } from '../../channels';
-import { attempt } from './attempt';
-import { messageOf } from './error-text';
+import type { DataReply } from '../../../channels';
+import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
+import {
+  buildSnapshot,
+  type MemorySnapshot,
+  readSelfcheck,
+  type SelfcheckList,
+} from '../lib/memory-snapshot';
 import { publishSelfcheckItems, recordMemoryRead } from './journals';
-import { buildSnapshot, type MemorySnapshot, readSelfcheck, type SelfcheckList } from './lib/memory-snapshot';
 
 const LABEL_LENGTH = 20;
 

@@ -18,7 +18,7 @@ import {
 } from 'node:fs';
 import { access, copyFile, open, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { attempt } from './attempt';
+import { attempt } from '../../../common/attempt';
 import { renameWhenFree, renameWhenFreeSync } from './rename';
 
 /** Lies beside the target. Long names are cut: the temporary name must not exceed what the file system takes. */

@@ -1,15 +1,12 @@
 // Runs a tool instruction: its steps one after another, each under the pipeline's gate, the user's cancel and a
 // watchdog, with progress for the page and one answer a step.
 import type { BrowserWindow } from 'electron';
-import { push } from '../../channels';
-import { OUTCOME_CODE } from './cmd-result';
-import { messageOf } from './error-text';
-import { activeExecutions, type Execution, newExecution, registerChild } from './executions';
-import { isRecord } from './is-record';
-import { recordToolCall } from './journals';
-import { isLive } from './live-window';
-import type { WriteLog } from './logger';
-import { shorten } from './shorten';
+import { push } from '../../../channels';
+import { messageOf } from '../../../common/error-text';
+import { isRecord } from '../../../common/is-record';
+import { OUTCOME_CODE } from '../cmd-result';
+import { isLive } from '../live-window';
+import type { WriteLog } from '../logger';
 import type {
   ExecuteReply,
   ProgressEvent,
@@ -17,9 +14,12 @@ import type {
   ToolContext,
   ToolInstruction,
   ToolStep,
-} from './tool-types';
-import { isPending } from './tools/approval-gate';
-import { executeTool } from './vqr-engine';
+} from '../tool-types';
+import { isPending } from '../tools/approval-gate';
+import { executeTool } from '../vqr-engine';
+import { activeExecutions, type Execution, newExecution, registerChild } from './executions';
+import { recordToolCall } from './journals';
+import { shorten } from './shorten';
 import { gateRefusal } from './write-gate';
 
 /** A step without any sign of life for this long is given up. */

@@ -17,7 +17,7 @@ import {
   overwriteFileSync,
   replaceFile,
   replaceFileSync,
-} from '../../../app/modules/main/replace-file';
+} from '../../../../app/modules/main/files/replace-file';
 
 describe.each([
   ['replaceFile', replaceFile],
@@ -60,7 +60,7 @@ describe('a file of the user', () => {
   afterEach(() => vi.restoreAllMocks());
 
   it('holds the old text or the new one, at whatever step the program is killed', async () => {
-    const module = join(import.meta.dirname, '../../../dist/app/modules/main/replace-file.js');
+    const module = join(import.meta.dirname, '../../../../dist/app/modules/main/files/replace-file.js');
     // Writes take four bytes at a time, and the program dies right after the step of the given number.
     const writer = `const fs = require('node:fs');
       const [, module, target, step] = process.argv;

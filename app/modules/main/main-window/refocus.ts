@@ -1,8 +1,8 @@
 // Brings the text caret back after the page has lost the system's input focus. Nothing here ever takes the focus away
 // from the frameless window: other applications would show through it.
 import type { BrowserWindow, WebContents } from 'electron';
-import { messageOf } from './error-text';
-import { hasLivePage } from './live-window';
+import { messageOf } from '../../../common/error-text';
+import { hasLivePage } from '../live-window';
 
 /** A window in front is not enough for the caret to be drawn: its page needs the input focus too. */
 export function refocus(window: BrowserWindow): void {

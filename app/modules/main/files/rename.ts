@@ -1,7 +1,7 @@
 // Renames files with patience: on Windows a virus scanner or an indexer may hold either of them open for a moment.
 import { renameSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
-import { sleep } from './sleep';
+import { sleep } from '../../../common/sleep';
 
 const PAUSES_MS = [10, 40, 150, 300];
 const HELD = ['EACCES', 'EPERM', 'EBUSY'];

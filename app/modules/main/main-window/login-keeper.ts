@@ -1,6 +1,6 @@
 // Keeps a copy of the cloud page's login, and puts it back when the page starts without one.
 import type { BrowserWindow, WebContents } from 'electron';
-import { messageOf } from './error-text';
+import { messageOf } from '../../../common/error-text';
 import {
   backUpStore,
   readLogin,
@@ -8,8 +8,8 @@ import {
   type SavedLogin,
   saveLogin,
   storeExists,
-} from './key-value-store';
-import { isLive } from './live-window';
+} from '../key-value-store';
+import { isLive } from '../live-window';
 import { isOnSite } from './same-site';
 
 interface Probe {

@@ -1,9 +1,9 @@
 // Keeps links from replacing the chat page: the page's own side panel shows them, and the system's browser those
 // that the panel doesn't claim in time.
 import { type BrowserWindow, ipcMain, shell, type WebContents } from 'electron';
-import { type ChannelRegistry, push } from '../../channels';
-import { messageOf } from './error-text';
-import type { WriteLog } from './logger';
+import { type ChannelRegistry, push } from '../../../channels';
+import { messageOf } from '../../../common/error-text';
+import type { WriteLog } from '../logger';
 import { isOnSite } from './same-site';
 
 const CLAIM_MS = 5000;

@@ -1,7 +1,7 @@
 // The tools that the agent is offered: the program's own and those of connected MCP servers.
-import { getMcpTools } from './agent-armory';
-import type { ToolSchema } from './tool-types';
-import { getAllSchemas } from './vqr-engine';
+import { getMcpTools } from '../agent-armory';
+import type { ToolSchema } from '../tool-types';
+import { getAllSchemas } from '../vqr-engine';
 
 /** MCP tools are only listed here: the page runs them through the MCP client. */
 export function offeredTools(): ToolSchema[] {

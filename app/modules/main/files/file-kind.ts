@@ -1,6 +1,6 @@
 // What stands at a path. Whatever can't be looked at counts as missing.
 import { statSync } from 'node:fs';
-import { attempt } from './attempt';
+import { attempt } from '../../../common/attempt';
 
 const statusOf = (path: string) => attempt(() => statSync(path));
 

@@ -2,7 +2,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { app, type WebContents } from 'electron';
-import { localDate, localStamp } from './logger';
+import { localDate, localStamp } from '../logger';
 
 const LEVELS: Record<string, string> = { debug: 'VERBOSE', info: 'INFO', warning: 'WARN', error: 'ERROR' };
 

@@ -1,6 +1,6 @@
 // The content-security policy of the cloud page: what it may load, and which local engines it may talk to.
 import { session } from 'electron';
-import { DEVELOPMENT_CLOUD_URL, SCRIPT_CDNS } from '../../settings';
+import { DEVELOPMENT_CLOUD_URL, SCRIPT_CDNS } from '../../../settings';
 import { withHeader } from './web-requests';
 
 // Pages address the local engines by name as well as by number.

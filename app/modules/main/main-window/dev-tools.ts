@@ -1,8 +1,8 @@
 // The developer tools of the main window's page.
 import type { BrowserWindow, WebContents } from 'electron';
-import { messageOf } from './error-text';
-import { isLive } from './live-window';
-import type { WriteLog } from './logger';
+import { messageOf } from '../../../common/error-text';
+import { isLive } from '../live-window';
+import type { WriteLog } from '../logger';
 
 export function toggleDevTools(page: WebContents): void {
   if (page.isDevToolsOpened()) page.closeDevTools();

@@ -3,8 +3,8 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { session } from 'electron';
-import { programDir } from '../../program';
-import { DEVELOPMENT_CLOUD_URL } from '../../settings';
+import { programDir } from '../../../program';
+import { DEVELOPMENT_CLOUD_URL } from '../../../settings';
 
 /** The headers with one of them set; a value under another spelling of its name goes. */
 export function withHeader<Value>(

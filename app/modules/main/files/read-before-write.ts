@@ -1,10 +1,10 @@
 // Lets `write` and `edit` change an existing file only when the agent has seen its present content.
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { _logBlockedAction } from './blocked-action-log';
+import { _logBlockedAction } from '../blocked-action-log';
+import type { ToolContext } from '../tool-types';
+import { type FileCall, pathOf, placeForReading, placeForWriting } from '../tools/resolve-write-path';
 import { isFolder } from './file-kind';
-import type { ToolContext } from './tool-types';
-import { type FileCall, pathOf, placeForReading, placeForWriting } from './tools/resolve-write-path';
 
 const WRITE_GUARDED: ReadonlySet<string> = new Set(['write', 'edit']);
 const SEEING: ReadonlySet<string> = new Set(['read', ...WRITE_GUARDED]);

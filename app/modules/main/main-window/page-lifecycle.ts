@@ -1,6 +1,6 @@
 // Logs what becomes of the main window's page: loaded, not loaded, crashed.
 import type { WebContents } from 'electron';
-import type { WriteLog } from './logger';
+import type { WriteLog } from '../logger';
 
 export function logPageLifecycle(
   page: WebContents,
