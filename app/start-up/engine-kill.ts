@@ -3,9 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startChild } from '../modules/main/run-child';
 import { spawnAsyncCollect } from '../modules/main/spawn-async';
-
-const loadLauncher = () =>
-  require('../modules/main/splash-launcher') as typeof import('../modules/main/splash-launcher');
+import { loadLauncher } from './engines';
 
 const KILL_LIMIT_MS = 8000;
 

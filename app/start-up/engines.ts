@@ -4,7 +4,7 @@ import { writeLog } from '../modules/main/logger';
 import { splashSend } from '../splash/splash-window';
 import { loadPythonBridge } from './python-bridge';
 
-const loadLauncher = () =>
+export const loadLauncher = () =>
   require('../modules/main/splash-launcher') as typeof import('../modules/main/splash-launcher');
 
 export interface Engines {

@@ -3,6 +3,7 @@ import { app, globalShortcut } from 'electron';
 import { messageOf } from '../common/error-text';
 import { isLive } from '../modules/main/live-window';
 import { writeLog } from '../modules/main/logger';
+import { closeFloatingWindows } from '../modules/main/window';
 import { killEngines, killEnginesDetached } from './engine-kill';
 import { floatingWindowsRef, overlayRef } from './shared-windows';
 
@@ -66,9 +67,7 @@ const TIDYING = [
   () => (require('../modules/main/brain-alive') as typeof import('../modules/main/brain-alive')).stop(),
   () => (require('../modules/main/brain-watch') as typeof import('../modules/main/brain-watch')).stop(),
   () => globalShortcut.unregisterAll(),
-  () => {
-    for (const window of floatingWindowsRef.windows.values()) if (isLive(window)) window.close();
-  },
+  () => closeFloatingWindows(floatingWindowsRef),
   () => {
     if (isLive(overlayRef.window)) overlayRef.window.close();
   },

@@ -87,7 +87,7 @@ function leaveFocusGuardOut(): void {
   }
 }
 
-function closeFloatingWindows(floating: FloatingWindows): void {
+export function closeFloatingWindows(floating: FloatingWindows): void {
   for (const window of floating.windows.values()) if (isLive(window)) window.close();
   floating.windows = new Map();
 }
