@@ -68,9 +68,16 @@ export class Navigation {
   }
 
   #ask(url: string): void {
+    this.#refused = this.#isPrevented('will-navigate', url) ? url : '';
+  }
+
+  /** Whether a listener keeps the page from an address that the server sends it on to. */
+  refusesRedirect = (url: string) => this.#isPrevented('will-redirect', url);
+
+  #isPrevented(name: string, url: string): boolean {
     const event = preventable({ url, isSameDocument: false, isMainFrame: true, frame: null });
-    announce(this.contents, 'will-navigate', event, url);
-    this.#refused = event.defaultPrevented ? url : '';
+    announce(this.contents, name, event, url);
+    return event.defaultPrevented;
   }
 
   #arrive(frame: string, url: string, unreachable?: string): void {

@@ -11,6 +11,8 @@ interface HeldRequest {
   requestId: string;
   frameId: string;
   resourceType: string;
+  /** The request that the server answered with this address. */
+  redirectedRequestId?: string;
   request: { url: string; method: string; headers: Record<string, string>; postData?: string };
   responseStatusCode?: number;
   responseStatusText?: string;
@@ -114,6 +116,9 @@ export async function routeRequests(session: CDPSession, contents: WebContents):
           );
     if (own) return session.send('Fetch.fulfillRequest', { requestId, ...own });
     if (contents.navigation.refuses(held.frameId, request.url)) return fail('Aborted');
+
+    const isRedirect = held.redirectedRequestId !== undefined && typeOf(held) === 'mainFrame';
+    if (isRedirect && contents.navigation.refusesRedirect(request.url)) return fail('Aborted');
 
     const details = describe(held);
     const first = await ask(requestHooks.onBeforeRequest, details);

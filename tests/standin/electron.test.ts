@@ -52,6 +52,7 @@ beforeAll(async () => {
   site = createServer((request, response) => {
     received.push({ url: request.url!, client: request.headers['x-client'] });
     response.setHeader('content-type', 'text/html');
+    if (request.url === '/out') response.writeHead(302, { location: '/foreign' });
     response.end(
       `<title>Page</title><script>early = [typeof desktop, typeof require, desktop?.start]</script>`,
     );
@@ -128,6 +129,16 @@ describe('a page and its bridge', () => {
     await vi.waitFor(() => expect(window.webContents.getURL()).toBe(`${address}/login`));
     expect(asked).toEqual([`${address}/away`, `${address}/popup`, `${address}/login`]);
     expect(received.map(request => request.url)).not.toContain('/away');
+
+    window.webContents.on('will-redirect', event => {
+      asked.push(event.url);
+      event.preventDefault();
+    });
+    await run('location.href = "/out"; 0');
+    await vi.waitFor(() => expect(asked.at(-1)).toBe(`${address}/foreign`));
+    await run('0');
+    expect(window.webContents.getURL()).toBe(`${address}/login`);
+    expect(received.map(request => request.url)).not.toContain('/foreign');
   });
 });
 

@@ -1,6 +1,6 @@
 // Tells how much disk space the program's leftovers take, and empties them: screenshots, the working folders that
 // tools leave in a workspace, and logs. Nothing else is ever touched.
-import { lstatSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { lstatSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join, parse, resolve } from 'node:path';
 import { attempt } from '../../common/attempt';
@@ -60,18 +60,23 @@ function removeEntries(dir: string, isWanted: (path: string) => boolean = () => 
 
 export const cleanDir = (dir: string) => removeEntries(dir);
 
-/** A drive's root, the home folder and what lies above it are nobody's workspace. */
+const realPath = (path: string) => attempt(() => realpathSync(path), resolve(path));
+
+/** A drive's root, the home folder and what lies above it are nobody's workspace, under no name. */
 function isWorkspace(path: string): boolean {
-  if (!isAbsolute(path) || resolve(path) === parse(path).root) return false;
-  return wayInside(path, homedir()) === undefined;
+  if (!isAbsolute(path)) return false;
+  const place = realPath(path);
+  return place !== parse(place).root && wayInside(place, realPath(homedir())) === undefined;
 }
 
-/** Each working folder once, workspace by workspace. */
+const isLink = (path: string) => attempt(() => lstatSync(path).isSymbolicLink(), false);
+
+/** Each working folder once, workspace by workspace. What a link leads to is the user's own. */
 function workingFolders(workspaces: string[] = []): string[] {
   const folders = workspaces
     .filter(path => typeof path === 'string' && isWorkspace(path))
     .flatMap(path => WORKING_FOLDERS.map(name => join(path, name)));
-  return [...new Set(folders)];
+  return [...new Set(folders)].filter(path => !isLink(path));
 }
 
 export function getLocalStorageInfo({ logDir = '', workspacePaths }: Places): StorageReport {

@@ -100,6 +100,16 @@ it('takes no relative path, root or home folder for a workspace', () => {
     root,
     join(root, 'x', '..', 'work'),
   ];
+  symlinkSync(root, join(root, 'logs', 'home'));
+  refused.push(join(root, 'logs', 'home', 'work'));
   expect(cleanLocalStorage('sandbox', { workspacePaths: refused })).toBe(0);
   expect(getLocalStorageInfo({ workspacePaths: refused }).items[1]).toMatchObject({ size: 0, dirs: [] });
+});
+
+it('leaves alone what a link in the place of a working folder leads to', () => {
+  const workspacePaths = [join(root, 'logs')];
+  symlinkSync(join(root, 'work'), join(root, 'logs', 'outputs'));
+  expect(cleanLocalStorage('sandbox', { workspacePaths })).toBe(0);
+  expect(getLocalStorageInfo({ workspacePaths }).items[1]).toMatchObject({ size: 0, dirs: [] });
+  expect(readdirSync(join(root, 'work'))).toContain('mine.txt');
 });

@@ -80,6 +80,29 @@ describe('links', () => {
   });
 });
 
+describe('a redirect to another site', () => {
+  const FOREIGN = 'https://elsewhere.example/login';
+  const redirect = (isMainFrame = true) => {
+    const event = { url: FOREIGN, isMainFrame, preventDefault: vi.fn() };
+    window.webContents.emit('will-redirect', event);
+    return event.preventDefault.mock.calls.length > 0;
+  };
+
+  it('never takes the page of a link along', () => {
+    expect(follow(`${CLOUD}/out?to=${FOREIGN}`)).toBe(false);
+    expect(redirect(false)).toBe(false);
+    expect(redirect()).toBe(true);
+    expect(pushed).toEqual([['browser-navigate', FOREIGN]]);
+  });
+
+  it('is followed when the program itself loads the page', () => {
+    expect(redirect()).toBe(false);
+    follow(`${CLOUD}/chat`);
+    window.webContents.emit('did-navigate', {}, `${CLOUD}/chat`);
+    expect(redirect()).toBe(false);
+  });
+});
+
 it('names the program on every request, whatever the page says', () => {
   const proceed = vi.fn();
   const requestHeaders = { Accept: '*/*', 'x-desktop-client': 'other' };

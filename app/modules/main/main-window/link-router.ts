@@ -1,6 +1,6 @@
 // Keeps links from replacing the chat page: the page's own side panel shows them, and the system's browser those
 // that the panel doesn't claim in time.
-import { type BrowserWindow, ipcMain, shell, type WebContents } from 'electron';
+import { type BrowserWindow, type Event, ipcMain, shell, type WebContents } from 'electron';
 import { type ChannelRegistry, push } from '../../../channels';
 import { messageOf } from '../../../common/error-text';
 import type { WriteLog } from '../logger';
@@ -11,16 +11,30 @@ const LOGGED_LENGTH = 120;
 
 const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
-/** Hands every address that would lead away from the program's own pages to `route`; the page stays. */
+/**
+ * Hands every address that would lead away from the program's own pages to `route`; the page stays. An own address
+ * may send the page on to a foreign one. Loads that the program starts go wherever they are sent.
+ */
 export function keepPage(
   page: WebContents,
   isOwn: (address: string) => boolean,
   route: (address: string) => void,
 ) {
-  page.on('will-navigate', details => {
+  const stayFrom = (details: Event<{ url: string }>) => {
     if (isOwn(details.url)) return;
     details.preventDefault();
     route(details.url);
+  };
+  let isStartedByPage = false;
+  page.on('will-navigate', details => {
+    isStartedByPage = true;
+    stayFrom(details);
+  });
+  page.on('will-redirect', details => {
+    if (isStartedByPage && details.isMainFrame) stayFrom(details);
+  });
+  page.on('did-navigate', () => {
+    isStartedByPage = false;
   });
   page.setWindowOpenHandler(({ url }) => {
     route(url);
