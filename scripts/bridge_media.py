@@ -77,7 +77,8 @@ def new_file(folder, name):
     """Reserves a name of its own: earlier products stay."""
     folder = Path(folder or ".").absolute()
     folder.mkdir(parents=True, exist_ok=True)
-    stem, ending = os.path.splitext(os.path.basename(name))
+    # Windows takes none of these, and behind a colon it would hide the film in a stream of another file.
+    stem, ending = os.path.splitext(re.sub(r'[<>:"|?*]', "_", os.path.basename(name)))
     for number in range(1, 10_000):
         path = folder / (f"{stem}{ending}" if number == 1 else f"{stem}_{number}{ending}")
         try:

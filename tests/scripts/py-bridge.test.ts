@@ -87,10 +87,10 @@ describe('video operations', () => {
   });
 
   it('keeps earlier products and stays in its folder', async () => {
-    const request = { images: [file('logo.png')], duration: 0.2, outputName: '../我的.mp4' };
+    const request = { images: [file('logo.png')], duration: 0.2, outputName: '../第1集: 我的.mp4' };
     const [first, second] = await Promise.all([op('img_to_video', request), op('img_to_video', request)]);
     expect([first?.['output_path'], second?.['output_path']].sort()).toEqual(
-      ['我的.mp4', '我的_2.mp4'].map(name => join(outDir, name)),
+      ['第1集_ 我的.mp4', '第1集_ 我的_2.mp4'].map(name => join(outDir, name)),
     );
   });
 

@@ -127,7 +127,8 @@ export function _lastMeaningfulLine(text: string): string {
 
 const NETWORK_FAILURE =
   /ConnectTimeout|ReadTimeout|SSLError|ProxyError|MaxRetryError|ConnectionError|getaddrinfo failed|Connection refused|Name or service not known|RemoteDisconnected|TimeoutError|httpcore|urllib3|requests\.exceptions/i;
-const MODEL_HUB = /huggingface|hf_hub|snapshot_download|from_pretrained|模型.*下载|下载.*模型/i;
+/** The last alternative is a line with both words: looked for once a line, since outputs can be long. */
+const MODEL_HUB = /huggingface|hf_hub|snapshot_download|from_pretrained|^(?=.*下载).*模型/im;
 const MIRROR_HOST = new URL(MODEL_HUB_MIRROR).host;
 
 /** The causes that an error text shows, in this order. */

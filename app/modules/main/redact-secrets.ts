@@ -4,8 +4,11 @@ const MARK = '***';
 
 /** Each keeps what its group holds. Quotes inside JSON texts have backslashes in front of them. */
 const SECRETS = [
-  /\b(Bearer +)[\w.~+/=-]+/gi,
+  /\b((?:Bearer|Authorization\\*["']?: *\\*["']?Basic) +)[\w.~+/=-]+/gi,
   /((?:token|password|passwd|pwd|secret|api[_-]?key)(?:\\*["'])? *[:=] *)(?:(\\*["']).*?\2|[^ \t\r\n"'\\,;&}\]]+)/gi,
+  // Command lines are logged: options, and addresses with a login in them.
+  /(\s--?[\w-]*(?:token|password|passwd|secret|api-?key) +)(?:(\\*["']).*?\2|[^\s"'\\;&|]+)/gi,
+  /(:\/\/)[^\s/@"'\\]+(?=@)/g,
   /()\beyJ[\w-]+\.[\w-]+\.[\w-]*/g,
 ];
 

@@ -89,3 +89,7 @@ it('tells a command about its run', () => {
   });
   expect(buildExecEnv()).toMatchObject({ VQR_CWD: process.cwd(), VQR_SANDBOX: '0', VQR_TIMEOUT_MS: '0' });
 });
+
+it('reads a hostile output in one go', () => {
+  expect(translateError('下载'.repeat(500_000))).toBe('');
+});

@@ -49,6 +49,9 @@ it.each([
   ['{"auth_token":"a b","user":"u"}', '{"auth_token":***,"user":"u"}'],
   [String.raw`{\"password\": \"a,b\", \"n\": 1}`, String.raw`{\"password\": ***, \"n\": 1}`],
   ['GET /x?access_token=abc&page=2', 'GET /x?access_token=***&page=2'],
+  ['Authorization: Basic dTpw', 'Authorization: Basic ***'],
+  ['git clone https://me:p%40ss@host.example/x@1', 'git clone https://***@host.example/x@1'],
+  ['x --password hunter2 --api-key "a b" --max-tokens 9', 'x --password *** --api-key *** --max-tokens 9'],
   ['got eyJhbGciOi.eyJzdWIi.c2ln here', 'got *** here'],
   ['Token 已过期，清除本地登录态 max_tokens: 4096', 'Token 已过期，清除本地登录态 max_tokens: 4096'],
 ])('redacts %s', (text, redacted) => expect(redactSecrets(text)).toBe(redacted));

@@ -11,7 +11,8 @@ export function _hfCliLongFlagBlock(command: string): string {
 
 const FFMPEG_INFORMATION =
   /\bffmpeg(?:\.exe)?\s+-(?:versions?|help|h|formats|codecs|encoders|decoders|filters|pix_fmts)(?![\w-])/i;
-const FFMPEG_LOCATION = /(?:^|[;&|\r\n])\s*(?:where(?:\.exe)?|which)\s[^;&|\r\n]*\bff(?:mpeg|probe)\b/i;
+const FFMPEG_LOCATION =
+  /(?:^|[;&|\r\n])[^\S\r\n]*(?:where(?:\.exe)?|which)\s[^;&|\r\n]*\bff(?:mpeg|probe)\b/i;
 
 /** Long command lines with nested quotes break; information and location are harmless. */
 export function _ffmpegDirectBlock(command: string): string {

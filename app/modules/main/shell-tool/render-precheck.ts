@@ -16,7 +16,7 @@ const PROBE_MS = 15_000;
 
 /** Each with the name under which the model finds it in the guide. */
 const SKELETON: readonly (readonly [name: string, mark: RegExp])[] = [
-  ['id="root"', /<[^>]*\sid\s*=\s*(["'])root\1/i],
+  ['id="root"', /<[^<>]*\sid\s*=\s*(["'])root\1/i],
   ['data-composition-id', /data-composition-id/i],
   ['class="clip"', /\bclass\s*=\s*(?:"[^"]*\bclip\b[^"]*"|'[^']*\bclip\b[^']*')/i],
   ['window.__timelines', /__timelines/i],
@@ -93,7 +93,7 @@ const NO_LAYER = -1;
 export function _hyperframesZCheck(html: string): string {
   let black = NO_LAYER;
   let image = NO_LAYER;
-  const blocks = html.split(/(?=<(?:div|section|figure|main|body)\b[^>]*>)/i);
+  const blocks = html.split(/(?=<(?:div|section|figure|main|body)\b)/i);
   for (const block of blocks) {
     const [tag] = /^<(?:div|section|figure|main|body)\b[^>]*>/i.exec(block) ?? [];
     const layer = tag && LAYER.exec(tag);

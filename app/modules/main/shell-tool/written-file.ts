@@ -6,7 +6,7 @@ import { fileSize } from '../files/file-kind';
 /** Longer endings first: the longest name counts. */
 const ENDING = String.raw`\.(?:html|htm|txt|md|json|js|css|py|xml|srt|ass)`;
 const TARGET = new RegExp(
-  String.raw`(?:Out-File|Set-Content|Add-Content)\s+(?:-\w+\s+)*["']?([^"'\s,;|]*${ENDING})|(?:^|[>|\s])>\s*["']?([^"'\s;|]*${ENDING})`,
+  String.raw`(?:Out-File|Set-Content|Add-Content)\s+(?:-\w+\s+)*["']?([^"'\s,;|]*${ENDING})|(?:^|[>|\s])>\s*["']?([^"'\s;|<>]*${ENDING})`,
   'i',
 );
 
