@@ -1,4 +1,5 @@
 // What the tools that change files have in common: where they act, and whether the user lets them.
+import { sep } from 'node:path';
 import { messageOf } from '../../../common/error-text';
 import type { ToolContext } from '../tool-types';
 import { askUser, isAllowed, type Question, refusalReason } from '../tools/approval-gate';
@@ -75,12 +76,15 @@ const READ_ONLY_WRITE_HINT = [
   '**不要重试** —— 这是权限策略，不是偶发失败。',
 ].join('\n');
 
+/** The policy drops blanks around a path. One at the end belongs to the name: a folder "work " is not the folder "work". */
+const asWritten = (path: string) => (path === path.trimEnd() ? path : path + sep);
+
 export const judge = (action: ChangingTool, targetPath: string, ctx: Partial<ToolContext> = {}) =>
   check({
     mode: ctx.permissionLevel,
     workspaceRoot: ctx.workspaceDir,
     allowedCategories: ctx.allowedCategories,
-    targetPath,
+    targetPath: asWritten(targetPath),
     action,
   });
 

@@ -125,6 +125,13 @@ describe('the permission step', () => {
     );
   });
 
+  it.each([' ', '\u3000'])('takes no folder for the workspace that only ends in %j', async blank => {
+    mkdirSync(workspace + blank);
+    const { asked } = await run('delete', { path: workspace + blank, recursive: true }, {}, 'deny');
+    expect(asked).toMatchObject({ commandPreview: workspace + blank });
+    expect(existsSync(workspace + blank)).toBe(true);
+  });
+
   it('refuses when nobody can be asked', async () => {
     const { result } = await run('write', { path: outside, content: 'x' }, { progress: undefined });
     expect(result['hint']).toMatch(/且审批通道异常：.+。请告诉用户。$/);
