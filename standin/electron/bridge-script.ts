@@ -53,19 +53,21 @@ export async function installBridge(session: CDPSession, contents: WebContents, 
   const linkName = randomUUID();
   let world: number | undefined;
 
-  async function deliver(delivery: object): Promise<void> {
-    if (world === undefined) return;
+  async function deliver(delivery: object, contextId = world): Promise<void> {
+    if (contextId === undefined) return;
     const expression = `deliver(${JSON.stringify(toWire(delivery))})`;
     // A page that has gone meanwhile needs no delivery.
-    await session.send('Runtime.evaluate', { expression, contextId: world }).catch(() => {});
+    await session.send('Runtime.evaluate', { expression, contextId }).catch(() => {});
   }
 
-  async function answer({ request, channel, args }: PageMessage & { request: number }): Promise<void> {
+  /** Only the page that asked gets the answer: the next one counts its requests anew. */
+  async function answer({ request, channel, args }: PageMessage & { request: number }, asker: number) {
     try {
-      await deliver({ request, value: await ipcMain.request(channel, eventFrom(contents), ...args) });
+      const value = await ipcMain.request(channel, eventFrom(contents), ...args);
+      await deliver({ request, value }, asker);
     } catch (error) {
       console.error(`Error occurred in handler for '${channel}':`, error);
-      await deliver({ request, error: `Error invoking remote method '${channel}': ${error}` });
+      await deliver({ request, error: `Error invoking remote method '${channel}': ${error}` }, asker);
     }
   }
 
@@ -76,9 +78,9 @@ export async function installBridge(session: CDPSession, contents: WebContents, 
   session.on('Runtime.executionContextsCleared', () => {
     world = undefined;
   });
-  session.on('Runtime.bindingCalled', ({ payload }) => {
+  session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
     const message = fromWire(payload) as Message;
-    if (message.kind === 'request') void answer(message);
+    if (message.kind === 'request') void answer(message, executionContextId);
     else if (message.kind === 'touched') contents.emit('touched');
     else announce(ipcMain, message.channel, eventFrom(contents), ...message.args);
   });

@@ -104,6 +104,20 @@ describe('a page and its bridge', () => {
     await vi.waitFor(() => expect(told).toHaveBeenCalledWith(true, 'hello'));
   });
 
+  it('gets no answer to a request of the page before it', async () => {
+    const answers: ((text: string) => void)[] = [];
+    ipcMain.removeHandler('request');
+    ipcMain.handle('request', () => new Promise(resolve => answers.push(resolve)));
+    await run('desktop.request(); 0');
+    await window.loadURL(`${address}/chat`);
+    const answer = run('desktop.request()');
+    await vi.waitFor(() => expect(answers).toHaveLength(2));
+    answers[0]!('first');
+    await run('0');
+    answers[1]!('second');
+    expect(await answer).toBe('second');
+  });
+
   it('hears pushes until it unsubscribes', async () => {
     await run('news = []; end = desktop.subscribe(value => news.push(value)); 0');
     window.webContents.send('news', { count: 1 });
