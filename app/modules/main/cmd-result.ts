@@ -1,7 +1,8 @@
 // Says what the end of a shell command means, and names the outcome codes that tool steps carry.
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '../../common/attempt';
 import { randomText } from '../../common/random-text';
 import { MODEL_HUB_MIRROR } from '../../settings';
 
@@ -93,15 +94,17 @@ export const TAIL_KEEP = 16 * 1024;
 export function _spillLongText(text: string, tag: string): { text: string; spillPath: string } {
   if (text.length <= OUTPUT_CAP) return { text, spillPath: '' };
   const tail = text.slice(-TAIL_KEEP);
+  const folder = join(tmpdir(), 'vqr-cmd');
+  const spillPath = join(folder, spillName(tag));
   try {
-    const folder = join(tmpdir(), 'vqr-cmd');
     mkdirSync(folder, { recursive: true });
-    const spillPath = join(folder, spillName(tag));
     writeFileSync(spillPath, text);
     const omitted = text.length - TAIL_KEEP;
     const pointer = `…（前 ${omitted} 字符已省略，**全文已落盘**：${spillPath}，需要时用 read 工具按行读）…`;
     return { text: `${pointer}\n${tail}`, spillPath };
   } catch {
+    // What a full disk took of it would only keep the disk full.
+    attempt(() => rmSync(spillPath, { force: true }));
     return { text: `…（输出过长已截断）…\n${tail}`, spillPath: '' };
   }
 }

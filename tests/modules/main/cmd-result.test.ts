@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -63,6 +63,16 @@ describe('judgeCommandResult', () => {
         stderr: `…（输出过长已截断）…\n${'y'.repeat(16_384)}`,
         spillPath: '',
       });
+    });
+
+    it('leaves nothing of it on a full disk', () => {
+      const { writeFileSync } = fs;
+      vi.spyOn(fs, 'writeFileSync').mockImplementationOnce(path => {
+        writeFileSync(path, 'a part');
+        throw new Error('ENOSPC');
+      });
+      expect(judgeCommandResult({ stdout: 'y'.repeat(70_000) }).spillPath).toBe('');
+      expect(readdirSync(join(tmpdir(), 'vqr-cmd'))).toEqual([]);
     });
   });
 });

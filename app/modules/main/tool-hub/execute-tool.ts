@@ -164,10 +164,15 @@ async function watched(run: () => Promise<unknown>, tool: string, execution: Exe
   let watchdog: NodeJS.Timeout | undefined;
   const broken = new Promise<never>((_resolve, reject) => {
     execution.cancelReject = reject;
+    let lastTestAt = Date.now();
     watchdog = setInterval(() => {
+      const now = Date.now();
+      // A machine that slept or a clock that was set says nothing about the tool.
+      const hasJumped = Math.abs(now - lastTestAt) > 2 * TOOL_IDLE_TEST_MS;
+      lastTestAt = now;
       // Who waits for the user isn't idle.
-      if ([...execution.approvals].some(isPending)) execution.lastActiveAt = Date.now();
-      if (Date.now() - execution.lastActiveAt <= TOOL_IDLE_BREAK_MS) return;
+      if (hasJumped || [...execution.approvals].some(isPending)) execution.lastActiveAt = now;
+      if (now - execution.lastActiveAt <= TOOL_IDLE_BREAK_MS) return;
       const seconds = TOOL_IDLE_BREAK_MS / 1000;
       reject(new IdleBreak(`工具活性中断（${tool} 超过 ${seconds} 秒无任何信号，疑似卡死）`));
     }, TOOL_IDLE_TEST_MS);

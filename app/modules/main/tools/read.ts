@@ -1,5 +1,5 @@
 // The tool that gives the agent a text file, whole or by lines, or a picture.
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { type Encoding, sniffDecode } from '../decode-out';
 import { readLines } from '../files/line-range';
@@ -50,6 +50,9 @@ export default defineTool({
       };
     }
     const path = placeForReading(named, params, ctx?.workspaceDir);
+    const status = await stat(path);
+    // A pipe or a device may keep its reader waiting for ever, or never end.
+    if (!status.isFile() && !status.isDirectory()) throw new Error(`「${path}」不是文件，而是管道或设备`);
     const mime = PICTURES.get(extname(path).toLowerCase());
     if (mime) return readPicture(path, mime);
     if (params.offset != null || params.limit != null) return readRange(path, params.offset, params.limit);

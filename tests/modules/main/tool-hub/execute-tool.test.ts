@@ -225,6 +225,17 @@ describe('the watchdog', () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
+  it.each([3_600_000, -3_600_000])('still counts right when the clock jumps by %i ms', async jump => {
+    addTool('hang', never);
+    const reply = vi.fn();
+    void start({ instructions: steps('hang') }).then(reply);
+    vi.setSystemTime(Date.now() + jump);
+    await vi.advanceTimersByTimeAsync(180_000);
+    expect(reply).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(reply).toHaveBeenCalled();
+  });
+
   it('leaves a step alone that waits for the user', async () => {
     addTool('ask', async (_params, ctx) => ({ success: true, outcome: await askUser(ctx, question) }));
     const reply = start({ instructions: steps('ask') });

@@ -54,6 +54,10 @@ describe('read', () => {
     );
   });
 
+  it('refuses what may never end', async () => {
+    expect((await run('read', { path: '/dev/zero' })).summary).toContain('不是文件，而是管道或设备');
+  });
+
   it("finds the program's guides where its messages place them, unless the workspace has such a file", async () => {
     const path = 'skills/media-helper/hyperframes-guide.md';
     for (const folder of [workspace, '']) {
