@@ -10,12 +10,16 @@ const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
 const require = createRequire(import.meta.url);
 
 const BYTES = 200_000_000;
-/** The same amount as plain text, as Chinese text in either encoding, and with an end that must be diagnosed. */
+/**
+ * The same amount as plain text, as Chinese text in either encoding, and with an end that must be diagnosed; and much
+ * less that comes in very many pieces.
+ */
 const COMMANDS = {
-  'lines of one letter': `yes | head -c ${BYTES}`,
-  'Chinese in UTF-8': `yes 一二三四五六七八九十 | head -c ${BYTES}`,
-  'Chinese in code page 936': `yes "$(printf '\\326\\320\\316\\304')" | head -c ${BYTES}`,
-  'and a failure': `yes error | head -c ${BYTES}; exit 3`,
+  '200 MB, lines of one letter': `yes | head -c ${BYTES}`,
+  '200 MB, Chinese in UTF-8': `yes 一二三四五六七八九十 | head -c ${BYTES}`,
+  '200 MB, Chinese in code page 936': `yes "$(printf '\\326\\320\\316\\304')" | head -c ${BYTES}`,
+  '200 MB, and a failure': `yes error | head -c ${BYTES}; exit 3`,
+  '300,000 lines one by one': 'i=0; while [ $i -lt 300000 ]; do echo $i; i=$((i+1)); done',
 };
 
 /** Other programs hold up this one too, but not in the same place each time. */
@@ -44,9 +48,9 @@ export async function measure() {
     for (let run = 0; run < RUNS; run++) runs.push(await flood(pwsh, command));
     const least = figure => Math.min(...runs.map(run => run[figure]));
     rows.push(
-      { name: `200 MB, ${name}: longest pause`, value: least('pause'), unit: 'ms', limit: 50 },
-      { name: `200 MB, ${name}: whole run`, value: least('time'), unit: 'ms' },
-      { name: `200 MB, ${name}: characters answered`, value: least('length'), unit: '', limit: 17_000 },
+      { name: `${name}: longest pause`, value: least('pause'), unit: 'ms', limit: 50 },
+      { name: `${name}: whole run`, value: least('time'), unit: 'ms' },
+      { name: `${name}: characters answered`, value: least('length'), unit: '', limit: 17_000 },
     );
   }
   rmSync(process.env.TMPDIR, { recursive: true });

@@ -52,16 +52,27 @@ export async function runInForeground(run: ShellRun): Promise<CommandResult> {
   return resultOf(run, end, verdict);
 }
 
+const BLOCK_BYTES = 64 * 1024;
+
+/** Gathers small pieces in blocks: a command may print a million of them, and each one handed over takes its time. */
 function createCollector() {
   const pieces: Buffer[] = [];
+  let block = Buffer.alloc(0);
+  let filled = 0;
   let size = 0;
   let isFull = false;
   return {
     add(piece: Buffer) {
       isFull = size >= _MAXBUF;
       if (isFull) return;
-      pieces.push(piece);
       size += piece.length;
+      if (piece.length > block.length - filled) {
+        block = Buffer.allocUnsafeSlow(Math.max(piece.length, BLOCK_BYTES));
+        filled = 0;
+        pieces.push(block);
+      }
+      filled += piece.copy(block, filled);
+      pieces[pieces.length - 1] = block.subarray(0, filled);
     },
     result: ({ exceeded }: ChildRun): Output => ({ pieces, isCut: isFull || exceeded !== undefined }),
   };
