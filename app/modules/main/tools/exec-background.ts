@@ -13,6 +13,8 @@ import type { ToolContext } from '../tool-types';
 export const FLUSH_BYTES = 2048;
 export const FLUSH_MS = 3000;
 export const CHUNK_MAX = 8000;
+/** Pause after every piece read. Without it a flood fills the memory, as the page takes events more slowly. */
+const REST_MS = 100;
 
 export interface BackgroundOptions
   extends Partial<Pick<ToolContext, 'progress' | 'registerChild' | 'isCancelled'>> {
@@ -71,6 +73,9 @@ export function startBackground({ command, cwd = process.cwd(), ...ctx }: Backgr
     stream?.on('data', (piece: Buffer) => {
       outbox.add(decoder.write(piece));
       outbox.flush();
+      // Meanwhile the output waits in the pipe, and when that is full the job waits, too.
+      stream.pause();
+      setTimeout(() => stream.resume(), REST_MS);
     });
     return decoder;
   });

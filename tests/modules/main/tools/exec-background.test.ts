@@ -56,6 +56,14 @@ describe('a background job', () => {
     await vi.waitFor(() => expect(isRunning(Number(pid))).toBe(false));
   });
 
+  it('holds up a job that prints faster than the page can take it, and loses nothing', async () => {
+    const begun = performance.now();
+    const job = start('yes | head -c 1000000');
+    await job.end();
+    expect(performance.now() - begun).toBeGreaterThan(1000);
+    expect(job.output().join('')).toHaveLength(1_000_000);
+  });
+
   it('can be stopped when only a program that outlived the shell holds its output', async () => {
     const job = start('sleep 20 & echo started');
     expect(await job.firstOutput()).toEqual(['started\n']);
