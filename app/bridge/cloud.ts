@@ -1,5 +1,6 @@
 // Calls the cloud service's desktop endpoints. The page owns the cloud address and the login and passes both each time.
 import { messageOf } from '../common/error-text';
+import { isRecord } from '../common/is-record';
 
 /** What pages are told, whatever the program's own version is. */
 export const BRIDGE_VERSION = '1.0.0';
@@ -109,9 +110,8 @@ export function reportResult(
   output?: string,
   error?: string,
 ) {
-  const isRecord = typeof report === 'object' && report !== null && !Array.isArray(report);
-  const run = isRecord
-    ? { ...report, output: '', error: '' }
+  const run = isRecord(report)
+    ? { ...(report as RunReport), output: '', error: '' }
     : { execute_id: report, success, output, error };
   return postRun(serverUrl, token, () => normalisedBody(run as RunReport));
 }

@@ -1,33 +1,19 @@
 // How long the user waits between the splash and the page, and whether a start-up step holds the program up.
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-const root = fileURLToPath(new URL('../..', import.meta.url));
 const require = createRequire(import.meta.url);
 const RUNS = 3;
 
-/** Runs a copy of the program that is configured for this cloud address, and answers what the probe noted. */
-async function runProgram(home, cloudUrl) {
-  cpSync(join(root, 'dist'), join(home, 'dist'), { recursive: true });
-  symlinkSync(join(root, 'node_modules'), join(home, 'node_modules'));
-  writeFileSync(join(home, 'dist', 'app', 'config.json'), JSON.stringify({ cloudUrl }));
-  // Stands for the portable Node.js, which would now fetch a browser of 150 MB.
-  mkdirSync(join(home, 'VQR', 'deps', 'node'), { recursive: true });
-  writeFileSync(join(home, 'VQR', 'deps', 'node', 'node.exe'), '#!/bin/sh\n', { mode: 0o755 });
+/** Runs a copy of the program, and answers what the probe noted. */
+async function runProgram({ home, launch }) {
   const probe = fileURLToPath(new URL('start-probe.cjs', import.meta.url));
   const report = join(home, 'report');
-  const { process: program, ended } = require(join(home, 'dist', 'standin', 'launch.js')).launch({
-    env: {
-      ...process.env,
-      HOME: home,
-      APPDATA: home,
-      XDG_CONFIG_HOME: home,
-      PROBE_REPORT: report,
-      NODE_OPTIONS: `--require ${probe}`,
-    },
+  const { process: program, ended } = launch({
+    PROBE_REPORT: report,
+    NODE_OPTIONS: `--require ${probe}`,
   });
   program.stdout.resume();
   program.stderr.resume();
@@ -39,9 +25,10 @@ async function runProgram(home, cloudUrl) {
 }
 
 async function measureOnce(cloudUrl) {
-  const home = mkdtempSync(join(tmpdir(), 'bench-start-'));
-  const entries = await runProgram(home, cloudUrl);
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  const { installCopy } = require('../../dist/standin/install-copy.js');
+  const copy = installCopy(JSON.stringify({ cloudUrl }));
+  const entries = await runProgram(copy);
+  rmSync(copy.home, { recursive: true, force: true, maxRetries: 5 });
 
   const when = text => entries.find(({ line }) => line?.includes(text)).at;
   const ready = when('localfile://');

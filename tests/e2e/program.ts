@@ -1,25 +1,17 @@
 // Runs the whole program against the stand-ins, in a folder of its own.
 import { once } from 'node:events';
-import {
-  cpSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
 
-type Launcher = typeof import('../../standin/launch');
+// The built one: it copies the folder that it stands in.
+const { installCopy } = createRequire(import.meta.url)(
+  '../../dist/standin/install-copy.js',
+) as typeof import('../../standin/install-copy');
 
-const root = join(import.meta.dirname, '..', '..');
 const PATIENCE = { timeout: 60_000, interval: 50 };
 
 export interface ProgramOptions {
@@ -40,36 +32,16 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-/** A copy of the built program: each run is configured for itself. */
-function install(config: string): string {
-  const home = mkdtempSync(join(tmpdir(), 'program-'));
-  cpSync(join(root, 'dist'), join(home, 'dist'), { recursive: true });
-  symlinkSync(join(root, 'node_modules'), join(home, 'node_modules'));
-  writeFileSync(join(home, 'dist', 'app', 'config.json'), config);
-  // Stands for the portable Node.js, which would fetch a browser from the network.
-  const node = join(home, 'VQR', 'deps', 'node');
-  mkdirSync(node, { recursive: true });
-  writeFileSync(join(node, 'node.exe'), '#!/bin/sh\n', { mode: 0o755 });
-  return home;
-}
-
 export async function startProgram({ config, faults = [], env = {} }: ProgramOptions) {
-  const home = install(config);
+  const { home, launch } = installCopy(config);
   const debuggingPort = await freePort();
-  const { launch } = createRequire(home)(join(home, 'dist', 'standin', 'launch.js')) as Launcher;
   const open = () =>
     launch({
-      env: {
-        ...process.env,
-        HOME: home,
-        APPDATA: home,
-        XDG_CONFIG_HOME: home,
-        VQR_CDP_PORT: String(debuggingPort),
-        NODE_OPTIONS: faults
-          .map(name => `--require ${join(import.meta.dirname, 'faults', `${name}.cjs`)}`)
-          .join(' '),
-        ...env,
-      },
+      VQR_CDP_PORT: String(debuggingPort),
+      NODE_OPTIONS: faults
+        .map(name => `--require ${join(import.meta.dirname, 'faults', `${name}.cjs`)}`)
+        .join(' '),
+      ...env,
     });
   const program = open();
   let output = '';

@@ -36,9 +36,11 @@ async function pack(deps: PackDeps): Promise<PackReply> {
     const zip = join(app.getPath('desktop'), `VQR调试包_${stamp}.zip`);
     const [desktopLogs, backendLogs] = [join(work, '桌面端日志'), join(work, '后端日志')];
     await Promise.all([desktopLogs, backendLogs].map(folder => mkdir(folder, { recursive: true })));
-    await copyLogs(LOG_DIR, desktopLogs);
-    await copyLogs(join(programDir, 'server'), backendLogs, name => name === 'crash.log');
-    await copyLogs(join(programDir, 'logs'), backendLogs);
+    const login = attempt(readLogin);
+    const secrets = login ? [login.auth_token] : [];
+    await copyLogs(LOG_DIR, desktopLogs, secrets);
+    await copyLogs(join(programDir, 'server'), backendLogs, secrets, name => name === 'crash.log');
+    await copyLogs(join(programDir, 'logs'), backendLogs, secrets);
     await writeFile(join(work, '环境信息.txt'), describeEnvironment(deps));
     await compress(work, zip);
     writeLog('信息', '调试包', `导出成功: ${zip}`);
@@ -52,10 +54,13 @@ async function pack(deps: PackDeps): Promise<PackReply> {
 }
 
 /** Copies the files of a folder without the secrets that they may hold, and every other byte as it is. */
-async function copyLogs(from: string, to: string, isWanted = (_name: string) => true): Promise<void> {
+async function copyLogs(
+  from: string,
+  to: string,
+  secrets: string[],
+  isWanted = (_name: string) => true,
+): Promise<void> {
   if (!existsSync(from)) return;
-  const login = attempt(readLogin);
-  const secrets = login ? [login.auth_token] : [];
   for (const entry of await readdir(from, { withFileTypes: true })) {
     if (!entry.isFile() || !isWanted(entry.name)) continue;
     const log = await readFile(join(from, entry.name), 'latin1');

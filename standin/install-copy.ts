@@ -1,0 +1,25 @@
+// Installs a copy of the built program in a home folder of its own, so that each run is configured for itself.
+import { cpSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+const dist = join(__dirname, '..');
+
+/** `config` is the text of the copy's `config.json`. */
+export function installCopy(config: string) {
+  const home = mkdtempSync(join(tmpdir(), 'program-'));
+  cpSync(dist, join(home, 'dist'), { recursive: true });
+  symlinkSync(join(dist, '..', 'node_modules'), join(home, 'node_modules'));
+  writeFileSync(join(home, 'dist', 'app', 'config.json'), config);
+  // Stands for the portable Node.js, which would fetch a browser of 150 MB from the network.
+  const node = join(home, 'VQR', 'deps', 'node');
+  mkdirSync(node, { recursive: true });
+  writeFileSync(join(node, 'node.exe'), '#!/bin/sh\n', { mode: 0o755 });
+
+  const { launch } = require(join(home, 'dist', 'standin', 'launch.js')) as typeof import('./launch');
+  return {
+    home,
+    launch: (env: NodeJS.ProcessEnv) =>
+      launch({ env: { ...process.env, HOME: home, APPDATA: home, XDG_CONFIG_HOME: home, ...env } }),
+  };
+}
