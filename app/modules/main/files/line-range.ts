@@ -1,7 +1,7 @@
 // Reads lines out of the middle of a text file of any size: only those lines are held in memory.
 import { isUtf8 } from 'node:buffer';
 import { type FileHandle, open } from 'node:fs/promises';
-import { declaredEncoding, decodeAs, type Encoding, openUtf8Length } from '../decode-out';
+import { declaredEncoding, decodeAs, type Encoding, openUtf8Length } from './decode-out';
 
 export interface LineRange {
   text: string;

@@ -1,4 +1,4 @@
 // Request channels: private agents kept on this machine.
-import type { HandlerDeps } from '../deps';
+import type { HandlerDeps } from './deps';
 
 export function register(_deps: HandlerDeps): void {}

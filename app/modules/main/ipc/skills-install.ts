@@ -1,4 +1,4 @@
 // Request channels: the local skill store.
-import type { HandlerDeps } from '../deps';
+import type { HandlerDeps } from './deps';
 
 export function register(_deps: HandlerDeps): void {}

@@ -1,4 +1,4 @@
 // Request channels: workspace folder, video pickers and the workspace browser view.
-import type { HandlerDeps } from '../deps';
+import type { HandlerDeps } from './deps';
 
 export function register(_deps: HandlerDeps): void {}

@@ -1,2 +1,0 @@
-// The tool engine's single entry for the hub.
-export { executeTool, getAllSchemas, isReady, resolveName } from './tools';
