@@ -8,9 +8,9 @@ import { description } from './program';
 import { closeSplash, openSplash, splashSend } from './splash/splash-window';
 import { installAutomationBrowser } from './start-up/automation-browser';
 import { registerChannelGroups } from './start-up/channel-groups';
+import { openDebuggingPort, setChromiumSwitches } from './start-up/chromium-switches';
 import { readCloudUrl } from './start-up/cloud-url';
 import { healDependencies } from './start-up/dependencies';
-import { openDebuggingPort, setEngineSwitches } from './start-up/engine-switches';
 import { startEngines } from './start-up/engines';
 import { repairEnvironment } from './start-up/environment';
 import { logUncaughtErrors } from './start-up/exception-net';
@@ -26,7 +26,7 @@ import { answerStartUpData, gatherStartUpData } from './start-up/start-up-data';
 import { registerUpdateChannels, setUpUpdates } from './start-up/updates';
 import { checkUserDataWritable, userDataFault } from './start-up/user-data-check';
 
-setEngineSwitches();
+setChromiumSwitches();
 const cloudUrl = readCloudUrl();
 // Moves the user-data folder, where the lock, the logs and all else lie: nothing may ask for that folder before.
 const hasLegacyData = applyPackagedLayout();

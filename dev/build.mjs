@@ -1,4 +1,4 @@
-// Builds dist/: every module on its own, page scripts and bridge scripts bundled, other files copied beside them.
+// Builds dist/: every module on its own, page scripts and preload scripts bundled, other files copied beside them.
 import { spawnSync } from 'node:child_process';
 import { cpSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
@@ -20,7 +20,7 @@ function compile(project) {
   if (status !== 0) throw new Error(`${project} does not compile`);
 }
 
-/** Page scripts run in a page, bridge scripts in front of one: neither can load a second module there. */
+/** Page scripts run in a page, preload scripts in front of one: neither can load a second module there. */
 async function bundleScripts(files) {
   const { build } = await import('esbuild');
   const common = {
@@ -32,9 +32,10 @@ async function bundleScripts(files) {
     logLevel: 'warning',
   };
   const pages = files.filter(file => file.endsWith('.page.ts'));
-  const bridges = files.filter(file => file.endsWith('.bridge.ts'));
+  const preloads = files.filter(file => file.endsWith('.preload.ts'));
   if (pages.length) await build({ ...common, entryPoints: pages, format: 'iife' });
-  if (bridges.length) await build({ ...common, entryPoints: bridges, format: 'cjs', external: ['electron'] });
+  if (preloads.length)
+    await build({ ...common, entryPoints: preloads, format: 'cjs', external: ['electron'] });
 }
 
 /** The program folder describes itself: the packaged program finds its name and version there. */
@@ -54,7 +55,7 @@ export async function build() {
   );
   compile('tsconfig.json');
   compile('tsconfig.pages.json');
-  await bundleScripts(files.filter(file => /\.(page|bridge)\.ts$/.test(file)).map(file => join(root, file)));
+  await bundleScripts(files.filter(file => /\.(page|preload)\.ts$/.test(file)).map(file => join(root, file)));
   for (const file of files.filter(name => !name.endsWith('.ts'))) {
     const target = join(dist, file);
     mkdirSync(dirname(target), { recursive: true });

@@ -20,7 +20,6 @@ export interface ScriptRunResult {
 }
 
 export interface RequestChannels {
-  // Miscellaneous relays of the shell
   'clipboard-get': () => string;
   'clipboard-set': (text?: unknown) => { success: true };
   'script-run': (path: string, type?: ScriptRunRequest['type'], args?: string) => ScriptRunResult;

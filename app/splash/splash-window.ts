@@ -35,7 +35,7 @@ function createSplash(): BrowserWindow {
     alwaysOnTop: true,
     backgroundColor: '#0a0a0a',
     webPreferences: {
-      preload: join(__dirname, 'splash.bridge.js'),
+      preload: join(__dirname, 'splash.preload.js'),
       contextIsolation: true,
       nodeIntegration: false,
     },

@@ -1,4 +1,4 @@
-// The page's own side of the bridge: puts what the bridge exposes among the page's globals, read-only.
+// The page's own side of the link: puts what the preload script exposes among the page's globals, read-only.
 import { linkWorlds } from './world-link';
 
 /** Names the events between the two worlds; set around this script when it is installed. */
@@ -24,7 +24,7 @@ function freeze(value: unknown): unknown {
 }
 
 if (window === window.top) {
-  linkWorlds(window, `${linkName}-page`, `${linkName}-bridge`, (name, api) => {
+  linkWorlds(window, `${linkName}-page`, `${linkName}-preload`, (name, api) => {
     Object.defineProperty(window, name, { value: freeze(api), enumerable: true });
   });
   new MutationObserver(lendOrigin).observe(document, {

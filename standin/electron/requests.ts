@@ -1,7 +1,7 @@
 // What passes between a page and the network: the program's hooks, its own address schemes, synchronous messages.
 import type { CDPSession } from 'playwright-core';
-import { eventFrom, MEDIA_ADDRESS, type PageMessage, SYNC_ADDRESS } from './bridge-script';
 import { ipcMain } from './ipc-main';
+import { eventFrom, MEDIA_ADDRESS, type PageMessage, SYNC_ADDRESS } from './preload-script';
 import { requestHooks, schemeHandlers } from './session';
 import type { WebContents } from './web-contents';
 import { fromWire, toWire } from './wire';

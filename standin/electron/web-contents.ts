@@ -5,10 +5,10 @@ import { pathToFileURL } from 'node:url';
 import type { WebContents as ElectronContents, LoadFileOptions, Rectangle } from 'electron';
 import type { CDPSession, ConsoleMessage, Page } from 'playwright-core';
 import { app } from './app';
-import { installBridge } from './bridge-script';
 import { closePage, hasScreen, isOwnPage, openPage, WINDOW_ADDRESS } from './browser';
 import { announce, preventable } from './events';
 import { Navigation } from './navigation';
+import { installPreload } from './preload-script';
 import { routeRequests } from './requests';
 
 type WindowOpenHandler = Parameters<ElectronContents['setWindowOpenHandler']>[0];
@@ -140,7 +140,7 @@ export class WebContents extends EventEmitter {
     this.#watch(page, session);
     await this.navigation.follow(session);
     const [deliver] = await Promise.all([
-      installBridge(session, this, this.preload),
+      installPreload(session, this, this.preload),
       routeRequests(session, this),
     ]);
     this.emit('opened', session);

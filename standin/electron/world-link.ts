@@ -1,4 +1,4 @@
-// Links the bridge's script world with the page's. They share the document and nothing else, so calls travel as
+// Links the preload script's world with the page's. They share the document and nothing else, so calls travel as
 // events: values arrive as copies, functions stay callable from the other side.
 import { type Codec, fromWire, toWire } from './wire';
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { ballDesktopMembers, ballMembers } from '../../app/bridge/members/ball';
-import { desktopMembers } from '../../app/bridge/members/desktop';
-import { overlayMembers } from '../../app/bridge/members/overlay';
+import { ballDesktopMembers, ballMembers } from '../../app/bridge/ball';
+import { desktopMembers } from '../../app/bridge/desktop';
+import { overlayMembers } from '../../app/bridge/overlay';
 import { buildMembers } from '../../app/bridge/relay';
 import { fakeIpc } from './fake-ipc';
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { startBrowser } from './browser';
 
 const bridge = readFileSync(
-  join(import.meta.dirname, '..', '..', 'dist', 'app', 'desktop.bridge.js'),
+  join(import.meta.dirname, '..', '..', 'dist', 'app', 'desktop.preload.js'),
   'utf8',
 );
 const shell = `

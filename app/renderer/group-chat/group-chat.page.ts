@@ -1,5 +1,5 @@
 // The group chat's input, mentions and polling; the group and its messages are the front end's own scripts' business.
-import type { VqrDesktop } from '../../bridge/members/desktop';
+import type { VqrDesktop } from '../../bridge/desktop';
 
 interface Member {
   name?: string;

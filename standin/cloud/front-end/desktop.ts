@@ -1,5 +1,5 @@
 // The two sides that the page stands between: the desktop program, if there is one, and the cloud service.
-import type { VqrDesktop } from '../../../app/bridge/members/desktop';
+import type { VqrDesktop } from '../../../app/bridge/desktop';
 
 /** Missing in an ordinary browser, where the page only says so. */
 export const { vqrDesktop: desktop } = window as unknown as { vqrDesktop: VqrDesktop };

@@ -88,7 +88,7 @@ function openTaskWindow(parent: BrowserWindow, request: CreateRequest): BrowserW
     backgroundColor: '#0f1117',
     title: taskName || '浮动窗口',
     webPreferences: {
-      preload: join(programDir, 'desktop.bridge.js'),
+      preload: join(programDir, 'desktop.preload.js'),
       contextIsolation: true,
       nodeIntegration: false,
       sandbox: false,

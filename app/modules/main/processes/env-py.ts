@@ -27,7 +27,7 @@ export const NPM_DEPS = [
 ];
 
 /** The folder of the program's Python scripts, in the development and in the installed layout. */
-export function getScriptsDir(): string {
+export function getPythonScriptsDir(): string {
   const beside = join(programDir, '..', 'scripts');
   if (existsSync(join(beside, 'py-bridge.py'))) return beside;
   const installed = process.resourcesPath && join(process.resourcesPath, 'scripts');
@@ -41,7 +41,8 @@ export function pythonProgram(): string {
 }
 
 /** Search path on which the program's own Python modules come first. */
-export const pythonPath = () => [getScriptsDir(), process.env['PYTHONPATH']].filter(Boolean).join(delimiter);
+export const pythonPath = () =>
+  [getPythonScriptsDir(), process.env['PYTHONPATH']].filter(Boolean).join(delimiter);
 
 async function runPython(args: readonly string[], options: RunOptions, late: string): Promise<PythonRun> {
   const { code, stdout, stderr, exceeded, error } = await runChild(pythonProgram(), args, options);

@@ -58,7 +58,7 @@ const openWindow = () =>
     title: 'Velquor联盟',
     icon: join(programDir, 'build', 'icon.ico'),
     webPreferences: {
-      preload: join(programDir, 'desktop.bridge.js'),
+      preload: join(programDir, 'desktop.preload.js'),
       contextIsolation: true,
       nodeIntegration: false,
       sandbox: false,

@@ -1,4 +1,4 @@
-// Installs the bridge script in front of a page and carries the messages between it and the main process.
+// Installs the preload script in front of a page and carries the messages between it and the main process.
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,7 +8,7 @@ import { ipcMain } from './ipc-main';
 import type { WebContents } from './web-contents';
 import { fromWire, toWire } from './wire';
 
-/** What a page asks or tells, as its bridge script sent it. */
+/** What a page asks or tells, as its preload script sent it. */
 export interface PageMessage {
   channel: string;
   args: unknown[];
@@ -23,18 +23,18 @@ type Message =
 export const SYNC_ADDRESS = '/.shell/sync';
 /** Here it finds the media of the program's own schemes. */
 export const MEDIA_ADDRESS = '/.shell/media';
-const WORLD = 'bridge';
+const WORLD = 'preload';
 
 const readScript = (name: string) => readFileSync(join(__dirname, `${name}.page.js`), 'utf8');
 
-/** The bridge script finds what a script without a sandbox may use: `require` for the shell, and the environment. */
-function composeBridge(linkName: string, preload: string | undefined): string {
+/** The preload script finds what a script without a sandbox may use: `require` for Electron, and the environment. */
+function composePreload(linkName: string, preload: string | undefined): string {
   const surroundings = { env: process.env, versions: process.versions, platform: process.platform };
   return `if (window === window.top) {
 const linkName = ${JSON.stringify(linkName)};
 const syncAddress = ${JSON.stringify(SYNC_ADDRESS)};
 const process = ${JSON.stringify(surroundings)};
-${readScript('bridge-world')}
+${readScript('preload-world')}
 ((module, exports) => {
 ${preload ? readFileSync(preload, 'utf8') : ''}
 })({ exports: {} }, {});
@@ -48,8 +48,8 @@ export const eventFrom = (sender: WebContents) =>
     reply: (channel: string, ...args: unknown[]) => sender.send(channel, ...args),
   }) as never;
 
-/** Answers a function that delivers to the bridge script of the present page, if it has one. */
-export async function installBridge(session: CDPSession, contents: WebContents, preload?: string) {
+/** Answers a function that delivers to the preload script of the present page, if it has one. */
+export async function installPreload(session: CDPSession, contents: WebContents, preload?: string) {
   const linkName = randomUUID();
   let world: number | undefined;
 
@@ -96,7 +96,7 @@ ${readScript('page-world')}
 }`,
     }),
     session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: composeBridge(linkName, preload),
+      source: composePreload(linkName, preload),
       worldName: WORLD,
     }),
   ]);

@@ -1,5 +1,5 @@
 // `vqrOverlay`: the overlay ruler's own window.
-import type { MemberTable } from '../relay';
+import type { MemberTable } from './relay';
 
 export const overlayMembers = {
   getBounds: { request: 'overlay-get-bounds' },

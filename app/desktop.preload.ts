@@ -1,9 +1,9 @@
-// The script that the shell loads before the page of the main, floating, ball and overlay windows: it shares the
+// The script that Electron loads before the page of the main, floating, ball and overlay windows: it shares the
 // document with the page, but not its globals, and hands it exactly one set of members.
 import { contextBridge, ipcRenderer } from 'electron';
-import { ballDesktopMembers, ballMembers } from './bridge/members/ball';
-import { desktopMembers } from './bridge/members/desktop';
-import { overlayMembers } from './bridge/members/overlay';
+import { ballDesktopMembers, ballMembers } from './bridge/ball';
+import { desktopMembers } from './bridge/desktop';
+import { overlayMembers } from './bridge/overlay';
 import { addDesktopControls } from './bridge/page-controls';
 import { buildMembers, type MemberTable, quietly } from './bridge/relay';
 

@@ -1,4 +1,4 @@
-// What a bridge script finds in its own world: the `electron` module with its end of the channels.
+// What a preload script finds in its own world: the `electron` module with its end of the channels.
 import type { ContextBridge, IpcRenderer } from 'electron';
 import { fromWire, toWire } from './wire';
 import { linkWorlds } from './world-link';
@@ -17,7 +17,7 @@ type Delivery =
   | { request: number; value: unknown }
   | { request: number; error: string };
 
-const { expose, run } = linkWorlds(window, `${linkName}-bridge`, `${linkName}-page`);
+const { expose, run } = linkWorlds(window, `${linkName}-preload`, `${linkName}-page`);
 const requests: Settle[] = [];
 const listeners = new Map<string, Set<Listener>>();
 

@@ -19,7 +19,7 @@ function debuggingPort(): number {
   }
 }
 
-export function setEngineSwitches(): void {
+export function setChromiumSwitches(): void {
   process.env['ELECTRON_DISABLE_SECURITY_WARNINGS'] = 'true';
   for (const [name, value] of Object.entries(SWITCHES)) app.commandLine.appendSwitch(name, value);
 }
