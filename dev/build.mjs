@@ -38,13 +38,14 @@ async function bundleScripts(files) {
     await build({ ...common, entryPoints: preloads, format: 'cjs', external: ['electron'] });
 }
 
-/** The program folder describes itself: the packaged program finds its name and version there. */
+/** The program folder describes itself: the packaged program finds its name and version there, the heartbeat VERSION. */
 function writeProgramDescription() {
   const { name, version, description } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   writeFileSync(
     join(dist, 'app', 'package.json'),
     JSON.stringify({ name, version, description, main: 'main.js' }, null, 2),
   );
+  writeFileSync(join(dist, 'app', 'VERSION'), version);
 }
 
 export async function build() {
@@ -95,7 +96,7 @@ function removeStale(sources, built) {
       return [script, `${script}.map`];
     }),
   );
-  expected.add(join('app', 'package.json').replaceAll('\\', '/'));
+  for (const file of ['app/package.json', 'app/VERSION']) expected.add(file);
   for (const file of built) if (!expected.has(file)) rmSync(join(dist, file));
 }
 

@@ -1,0 +1,68 @@
+// The brain kit: modules and scripts in the folder `ai`, which other programs use as well. They are found by file name
+// while the program runs, and every caller gets by without them.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type * as brainPaths from '../../../../ai/tools/brain-paths';
+import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
+import { programDir } from '../../../program';
+
+/** The modules by file name. */
+interface KitModules {
+  'brain-paths': typeof brainPaths;
+}
+
+/** The folders that may hold the kit. Tests put their own in place. */
+export const kitRoots = {
+  /** Of an installed program. */
+  resources: process.resourcesPath as string | undefined,
+  /** Holds the program folder. */
+  base: join(programDir, '..'),
+  application: programDir,
+};
+
+/** A folder to look in, such as `base/ai/tools`. */
+export type KitFolder = `${keyof typeof kitRoots}/${string}`;
+
+const loaded = new Map<string, unknown>();
+
+/**
+ * The module from the first folder that has one that loads and fits. It stays loaded; a missing one is looked for again
+ * at the next call.
+ */
+export function findKitModule<Name extends keyof KitModules>(
+  name: Name,
+  folders: readonly KitFolder[],
+  fits: (module: KitModules[Name]) => boolean = () => true,
+): KitModules[Name] | undefined {
+  for (const path of pathsIn(folders, name)) {
+    const module = load(path) as KitModules[Name] | undefined;
+    if (module && fits(module)) return module;
+  }
+  return undefined;
+}
+
+/** The path of a kit file that isn't loaded, such as a script. */
+export const findKitFile = (name: string, folders: readonly KitFolder[]): string | undefined =>
+  pathsIn(folders, name).find(path => existsSync(path));
+
+function pathsIn(folders: readonly KitFolder[], name: string): string[] {
+  return folders.flatMap(folder => {
+    const [root, ...way] = folder.split('/');
+    const path = kitRoots[root as keyof typeof kitRoots];
+    return path ? [join(path, ...way, name)] : [];
+  });
+}
+
+function load(path: string): unknown {
+  if (loaded.has(path)) return loaded.get(path);
+  const file = attempt(() => require.resolve(path));
+  if (!file) return undefined;
+  try {
+    loaded.set(path, require(file));
+  } catch (error) {
+    console.warn(`[kit] ${file} can't be loaded: ${messageOf(error)}`);
+    loaded.set(path, undefined);
+  }
+  return loaded.get(path);
+}
