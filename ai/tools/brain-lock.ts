@@ -1,0 +1,140 @@
+// Who works on which files of a project: a conversation claims them, and others are told before they change one.
+import { appendFileSync, readFileSync } from 'node:fs';
+import { dirname, join, posix } from 'node:path';
+import { attempt } from '../../app/common/attempt';
+import { isRecord } from '../../app/common/is-record';
+import { readRecord, writeRecord } from '../../app/modules/main/files/json-file';
+import { brainEntry } from './brain-paths';
+
+export interface LockEntry {
+  /** The conversation that holds it. */
+  task_id: string;
+  /** Relative to the project. */
+  files: string[];
+  /** What the holder does, for display. */
+  task: string;
+  session: { tool?: string; name?: string; step?: string; progress?: string };
+  opened_at: string;
+  heartbeat_at: string;
+  /** The holder waits for the user: others may go ahead. */
+  soft?: boolean;
+  soft_reason?: string;
+  soft_at?: string;
+}
+
+/** Long enough for the work between two stations, short enough after a crash. */
+export const EXPIRY_MS = 2 * 60 * 60_000;
+
+/** All conversations of a day write into the same change log. */
+const SHARED_FILE = /(^|\/)变更日志-\d{4}-\d\d-\d\d\.md$/;
+
+const lockFile = (root: string) => brainEntry(root, 'locks.json');
+
+/** Every stored entry, expired ones included. A damaged file holds none. */
+export function readLocks(root: string): LockEntry[] {
+  let stored: { locks?: LockEntry[] } | undefined;
+  try {
+    stored = readRecord(lockFile(root));
+  } catch (error) {
+    // One that can't be read may hold any: it must not be replaced.
+    if (!(error instanceof SyntaxError)) throw error;
+  }
+  return Array.isArray(stored?.locks) ? stored.locks.filter(isRecord) : [];
+}
+
+export const writeLocks = (root: string, locks: LockEntry[]) => writeRecord(lockFile(root), { locks });
+
+const slashed = (file: string) => String(file).replaceAll('\\', '/');
+
+/** Windows takes names in other capitals for the same file. */
+const sameFileKey = (file: string) => posix.normalize(slashed(file)).toLowerCase();
+
+const isExpired = ({ heartbeat_at, opened_at }: LockEntry) =>
+  !(Date.now() - Date.parse(heartbeat_at || opened_at) <= EXPIRY_MS);
+
+/** A task that has passed its last station changes nothing any more. */
+function isFinished({ session }: LockEntry): boolean {
+  const [done, total] = (session?.progress ?? '').split('/');
+  return Boolean(total) && done === total;
+}
+
+const refusesOthers = (entry: LockEntry) => !entry.soft && !isExpired(entry) && !isFinished(entry);
+
+export type Declaration = Pick<LockEntry, 'task_id' | 'files' | 'task' | 'session'>;
+
+export interface ClaimAnswer {
+  ok: boolean;
+  /** Why not, for the user. */
+  human?: string;
+  error?: string;
+}
+
+/** A claim of the same task replaces what it declared before; a soft mark stays until it is cleared. */
+export function claim(root: string, declaration: Declaration): ClaimAnswer {
+  const { task_id, files, task, session } = declaration;
+  const locks = readLocks(root);
+  const conflict = findConflict(locks, declaration);
+  if (conflict) return { ok: false, error: 'conflict', human: conflict };
+
+  const now = new Date().toISOString();
+  const own = locks.find(entry => entry.task_id === task_id);
+  const entry = { opened_at: now, ...own, task_id, files: [...files], task, session, heartbeat_at: now };
+  writeLocks(root, [...locks.filter(other => other !== own && !isExpired(other)), entry]);
+  remember(root, declaration);
+  return { ok: true };
+}
+
+function findConflict(locks: LockEntry[], { task_id, files }: Declaration): string | undefined {
+  const wanted = new Set(files.filter(file => !SHARED_FILE.test(slashed(file))).map(sameFileKey));
+  for (const entry of locks) {
+    if (entry.task_id === task_id || !refusesOthers(entry)) continue;
+    const taken = (entry.files ?? []).filter(file => wanted.has(sameFileKey(file)));
+    if (taken.length > 0)
+      return `「${entry.session?.name || entry.task_id}」正在改 ${taken.map(slashed).join('、')}`;
+  }
+  return undefined;
+}
+
+export function heartbeat(root: string, { task_id }: { task_id: string }): { ok: boolean; error?: string } {
+  const locks = readLocks(root);
+  const own = locks.find(entry => entry.task_id === task_id);
+  if (!own) return { ok: false, error: '没有这把锁' };
+  own.heartbeat_at = new Date().toISOString();
+  writeLocks(root, locks);
+  return { ok: true };
+}
+
+/** Whether the declared files are committed isn't asked: only forced releases are offered. */
+export function release(root: string, { task_id }: { task_id: string; force: true }): { ok: boolean } {
+  const locks = readLocks(root);
+  const others = locks.filter(entry => entry.task_id !== task_id);
+  if (others.length < locks.length) writeLocks(root, others);
+  return { ok: true };
+}
+
+export const peek = (root: string) => ({ locks: readLocks(root) });
+
+/** The entries that still count. */
+export const status = (root: string) => ({ locks: readLocks(root).filter(entry => !isExpired(entry)) });
+
+const historyFile = (root: string) => join(dirname(lockFile(root)), 'locks-history.jsonl');
+
+function declaredBefore(root: string): Set<string> {
+  const lines = attempt(() => readFileSync(historyFile(root), 'utf8'), '').split('\n');
+  return new Set(
+    lines.flatMap(line => attempt(() => (JSON.parse(line) as Declaration).files.map(slashed), [])),
+  );
+}
+
+/** Every path once: a line for each declaration that names new ones. */
+function remember(root: string, { task_id, files }: Declaration): void {
+  const known = declaredBefore(root);
+  const fresh = files.map(slashed).filter(file => !known.has(file));
+  if (fresh.length === 0) return;
+  const line = JSON.stringify({ at: new Date().toISOString(), task_id, files: fresh });
+  // The line end comes first: a line that a crash cut off spoils no other.
+  attempt(() => appendFileSync(historyFile(root), `\n${line}`));
+}
+
+/** Whether any task ever declared the file, also one whose lock is gone. */
+export const everDeclaredInHistory = (root: string, file: string) => declaredBefore(root).has(slashed(file));

@@ -1,0 +1,18 @@
+// Records kept in files of their own, for people to read, too.
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { isRecord } from '../../../common/is-record';
+import { makeFolder } from './make-folder';
+import { replaceFileSync } from './replace-file';
+
+/** Nothing when there is no such file or it holds no record. Fails on a damaged file and on one that can't be read. */
+export function readRecord<Content extends object>(file: string): Content | undefined {
+  if (!existsSync(file)) return undefined;
+  const content: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  return isRecord(content) ? (content as Content) : undefined;
+}
+
+export function writeRecord(file: string, content: object): void {
+  makeFolder(dirname(file));
+  replaceFileSync(file, JSON.stringify(content, null, 2));
+}
