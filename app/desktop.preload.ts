@@ -27,8 +27,11 @@ function exposePreloadedData(): void {
   if (data) contextBridge.exposeInMainWorld('_preloadedData', data);
 }
 
-// Plain text tests, as every opener of these windows relies on.
-if (location.search.includes('overlay=1')) {
+// A server may have sent the window on to a page of somebody else, which gets nothing.
+if (!ipcRenderer.sendSync('has-bridge')) {
+  console.warn('[bridge] 这个页面不能使用桌面程序');
+  // Plain text tests, as every opener of these windows relies on.
+} else if (location.search.includes('overlay=1')) {
   expose('vqrOverlay', overlayMembers);
   whenDocumentReady(clearBackground);
 } else if (location.search.includes('ball=1')) {

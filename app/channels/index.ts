@@ -56,15 +56,15 @@ type RequestHandlers = {
   ) => ReturnType<RequestChannels[C]> | Promise<ReturnType<RequestChannels[C]>>;
 };
 
-/** The shell's channel registry as handlers see it: a handler that doesn't fit its channel fails the build. */
+/** The channel registry as handlers see it: a handler that doesn't fit its channel fails the build. */
 export interface ChannelRegistry {
   handle<C extends keyof RequestChannels>(channel: C, handler: RequestHandlers[C]): void;
   on<C extends keyof OneWayChannels>(
     channel: C,
     listener: (event: IpcMainEvent, ...args: Parameters<OneWayChannels[C]>) => void,
-  ): unknown;
-  on<C extends keyof SyncChannels>(channel: C, listener: (event: IpcMainEvent) => void): unknown;
-  removeAllListeners(channel: keyof OneWayChannels): unknown;
+  ): void;
+  answerSync<C extends keyof SyncChannels>(channel: C, answer: () => ReturnType<SyncChannels[C]>): void;
+  removeAllListeners(channel: keyof OneWayChannels): void;
 }
 
 /** The shell's channels as scripts beside a page see them. */

@@ -46,6 +46,8 @@ export interface OneWayChannels {
 export interface SyncChannels {
   // Main window
   'force-refocus-sync': () => boolean;
+  /** Null for a page that may not call. */
+  'has-bridge': () => true;
 }
 
 export interface PushChannels {

@@ -33,9 +33,7 @@ export function register(deps: HandlerDeps): void {
       // The page asks again when its caret is still missing.
     }
   });
-  channels.on('force-refocus-sync', event => {
-    event.returnValue = refocused(mainWindow);
-  });
+  channels.answerSync('force-refocus-sync', () => refocused(mainWindow));
   onMain('force-refocus-deep', refocusDeeply);
   channels.handle('debug-window-state', () => describeWindow(mainWindow));
 
