@@ -1,25 +1,31 @@
 // Calls the main process's channels as a page would.
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import type { IpcMainInvokeEvent, WebContents } from 'electron';
-import type { ChannelRegistry, OneWayChannels, RequestChannels, SyncChannels } from '../app/channels';
+import type { OneWayChannels, RequestChannels, SyncChannels } from '../app/channels';
+import { programDir } from '../app/program';
 import { ipcMain } from '../standin/electron/ipc-main';
 
-export const channels = ipcMain as ChannelRegistry;
+export { channels } from '../app/channels/registry';
+
+/** As the pages of the program's own windows send them. */
+const senderFrame = { url: pathToFileURL(join(programDir, 'renderer', 'chat', 'index.html')).href };
 
 export const request = <C extends keyof RequestChannels>(
   channel: C,
   ...args: Parameters<RequestChannels[C]>
-) => ipcMain.request(channel, {} as IpcMainInvokeEvent, ...args);
+) => ipcMain.request(channel, { senderFrame } as IpcMainInvokeEvent, ...args);
 
 export function send<C extends keyof OneWayChannels>(
   sender: WebContents | undefined,
   channel: C,
   ...args: Parameters<OneWayChannels[C]>
 ): void {
-  ipcMain.emit(channel, { sender }, ...args);
+  ipcMain.emit(channel, { sender, senderFrame }, ...args);
 }
 
 export function requestSync(channel: keyof SyncChannels): unknown {
-  const event: { returnValue?: unknown } = {};
+  const event: { senderFrame: object; returnValue?: unknown } = { senderFrame };
   ipcMain.emit(channel, event);
   return event.returnValue;
 }

@@ -14,7 +14,7 @@ const LOGGED_LENGTH = 120;
 let cloudUrl = '';
 
 /** Until it is called, only the program's own pages are answered. */
-export function answerCloud(address: string): void {
+export function admitCloud(address: string): void {
   cloudUrl = address;
 }
 

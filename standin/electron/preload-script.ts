@@ -10,6 +10,8 @@ import { fromWire, toWire } from './wire';
 
 /** What a page asks or tells, as its preload script sent it. */
 export interface PageMessage {
+  /** The page's address: the browser may report a navigation later than the new page speaks. */
+  url: string;
   channel: string;
   args: unknown[];
 }
@@ -23,6 +25,8 @@ type Message =
 export const SYNC_ADDRESS = '/.shell/sync';
 /** Here it finds the media of the program's own schemes. */
 export const MEDIA_ADDRESS = '/.shell/media';
+/** Only preload scripts know it: a page's own scripts can send to the address, too. */
+export const SYNC_KEY = randomUUID();
 const WORLD = 'preload';
 
 const readScript = (name: string) => readFileSync(join(__dirname, `${name}.page.js`), 'utf8');
@@ -33,6 +37,7 @@ function composePreload(linkName: string, preload: string | undefined): string {
   return `if (window === window.top) {
 const linkName = ${JSON.stringify(linkName)};
 const syncAddress = ${JSON.stringify(SYNC_ADDRESS)};
+const syncKey = ${JSON.stringify(SYNC_KEY)};
 const process = ${JSON.stringify(surroundings)};
 ${readScript('preload-world')}
 ((module, exports) => {
@@ -41,10 +46,10 @@ ${preload ? readFileSync(preload, 'utf8') : ''}
 }`;
 }
 
-export const eventFrom = (sender: WebContents) =>
+export const eventFrom = (sender: WebContents, url: string) =>
   preventable({
     sender,
-    senderFrame: { url: sender.getURL() },
+    senderFrame: { url, parent: null },
     reply: (channel: string, ...args: unknown[]) => sender.send(channel, ...args),
   }) as never;
 
@@ -61,9 +66,9 @@ export async function installPreload(session: CDPSession, contents: WebContents,
   }
 
   /** Only the page that asked gets the answer: the next one counts its requests anew. */
-  async function answer({ request, channel, args }: PageMessage & { request: number }, asker: number) {
+  async function answer({ request, url, channel, args }: PageMessage & { request: number }, asker: number) {
     try {
-      const value = await ipcMain.request(channel, eventFrom(contents), ...args);
+      const value = await ipcMain.request(channel, eventFrom(contents, url), ...args);
       await deliver({ request, value }, asker);
     } catch (error) {
       console.error(`Error occurred in handler for '${channel}':`, error);
@@ -82,7 +87,7 @@ export async function installPreload(session: CDPSession, contents: WebContents,
     const message = fromWire(payload) as Message;
     if (message.kind === 'request') void answer(message, executionContextId);
     else if (message.kind === 'touched') contents.emit('touched');
-    else announce(ipcMain, message.channel, eventFrom(contents), ...message.args);
+    else announce(ipcMain, message.channel, eventFrom(contents, message.url), ...message.args);
   });
 
   await Promise.all([

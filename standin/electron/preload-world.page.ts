@@ -7,6 +7,7 @@ import { linkWorlds } from './world-link';
 declare const linkName: string;
 declare const postToMain: (message: string) => void;
 declare const syncAddress: string;
+declare const syncKey: string;
 
 type Listener = (event: object, ...args: unknown[]) => void;
 type Settle = { resolve(value: unknown): void; reject(reason: unknown): void };
@@ -21,14 +22,14 @@ const { expose, run } = linkWorlds(window, `${linkName}-preload`, `${linkName}-p
 const requests: Settle[] = [];
 const listeners = new Map<string, Set<Listener>>();
 
-const post = (message: object) => postToMain(toWire(message));
+const post = (message: object) => postToMain(toWire({ url: location.href, ...message }));
 
 /** The page waits for a request to an address that only the shell answers. */
 function sendSync(channel: string, ...args: unknown[]): unknown {
   const request = new XMLHttpRequest();
   const base = location.protocol.startsWith('http') ? location.origin : 'http://shell.invalid';
   request.open('POST', base + syncAddress, false);
-  request.send(toWire({ channel, args }));
+  request.send(toWire({ url: location.href, key: syncKey, channel, args }));
   return fromWire(request.responseText);
 }
 

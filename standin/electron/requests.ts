@@ -1,7 +1,7 @@
 // What passes between a page and the network: the program's hooks, its own address schemes, synchronous messages.
 import type { CDPSession } from 'playwright-core';
 import { ipcMain } from './ipc-main';
-import { eventFrom, MEDIA_ADDRESS, type PageMessage, SYNC_ADDRESS } from './preload-script';
+import { eventFrom, MEDIA_ADDRESS, type PageMessage, SYNC_ADDRESS, SYNC_KEY } from './preload-script';
 import { requestHooks, schemeHandlers } from './session';
 import type { WebContents } from './web-contents';
 import { fromWire, toWire } from './wire';
@@ -75,8 +75,9 @@ async function serve(address: string, { method, headers }: HeldRequest['request'
 }
 
 async function answerMessage(contents: WebContents, text: string) {
-  const { channel, args } = fromWire(text) as PageMessage;
-  const value = await ipcMain.waitForReturnValue(channel, eventFrom(contents), ...args);
+  const { key, url, channel, args } = fromWire(text) as PageMessage & { key?: string };
+  if (key !== SYNC_KEY) throw new Error('not from a preload script');
+  const value = await ipcMain.waitForReturnValue(channel, eventFrom(contents, url), ...args);
   return {
     responseCode: 200,
     responseHeaders: toEntries({ 'access-control-allow-origin': '*', 'content-type': 'text/plain' }),

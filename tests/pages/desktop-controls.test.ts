@@ -18,7 +18,7 @@ const shell = `
   };
   const require = () => ({
     contextBridge: { exposeInMainWorld: (name, api) => { window[name] = api; } },
-    ipcRenderer: { sendSync: ask, on() {}, invoke: async () => {} },
+    ipcRenderer: { sendSync: channel => channel === 'has-bridge' || ask(), on() {}, invoke: async () => {} },
   });`;
 const CLOUD = 'http://cloud.test';
 
