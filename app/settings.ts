@@ -6,6 +6,12 @@ export const DEVELOPMENT_CLOUD_URL = 'http://localhost:3456';
 /** What pages are told when the configuration names no cloud address. */
 export const DEFAULT_CLOUD_URL = process.env['VQR_DEFAULT_CLOUD_URL'] || 'https://cloud.velquor.example';
 
+/**
+ * Where the service keeps the rules that all users share. They are asked for with the user's login, so there is no
+ * address to fall back on.
+ */
+export const CLOUD_RULES_URL = process.env['VQR_CLOUD_RULES_URL'] || '';
+
 /** The public package CDN from which the templates of render folders take their animation library. */
 export const PACKAGE_CDN = 'https://cdn.jsdelivr.net';
 

@@ -2,14 +2,26 @@
 // while the program runs, and every caller gets by without them.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type * as brainLifecycle from '../../../../ai/tools/brain-lifecycle';
+import type * as brainMemory from '../../../../ai/tools/brain-memory';
 import type * as brainPaths from '../../../../ai/tools/brain-paths';
+import type * as brainUnauthorized from '../../../../ai/tools/brain-unauthorized';
+import type * as cloudBrain from '../../../../ai/tools/cloud-brain';
+import type * as exfilMonitor from '../../../../ai/tools/exfil-monitor';
+import type * as securityAudit from '../../../../ai/tools/security-audit';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { programDir } from '../../../program';
 
 /** The modules by file name. */
 interface KitModules {
+  'brain-lifecycle': typeof brainLifecycle;
+  'brain-memory': typeof brainMemory;
   'brain-paths': typeof brainPaths;
+  'brain-unauthorized': typeof brainUnauthorized;
+  'cloud-brain': typeof cloudBrain;
+  'exfil-monitor': typeof exfilMonitor;
+  'security-audit': typeof securityAudit;
 }
 
 /** The folders that may hold the kit. Tests put their own in place. */
