@@ -29,6 +29,7 @@ export default defineConfig({
   plugins: [builtModules],
   test: {
     include: ['tests/**/*.test.ts'],
+    globalSetup: ['tests/build.mjs'],
     setupFiles: ['tests/setup.ts'],
     pool: 'forks',
     silent: 'passed-only',

@@ -1,4 +1,4 @@
-// Every test file gets the shell's stand-in, the stand-ins for Windows commands and a user-data folder of its own.
+// Every test file gets the shell's stand-in, the stand-ins for Windows commands and data folders of its own.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -6,6 +6,7 @@ import { app } from 'electron';
 import { afterAll, vi } from 'vitest';
 import { closeBrowser } from '../standin/electron/browser';
 import '../standin/register';
+import './own-data-root.cjs';
 
 process.env['PATH'] =
   join(import.meta.dirname, '..', 'dist', 'standin', 'bin') + delimiter + process.env['PATH'];
@@ -17,6 +18,7 @@ vi.waitFor = (callback, options = 30_000) => waitFor(callback, options);
 // Whatever else a test file makes in the system's temporary folder goes with it, too.
 const folder = mkdtempSync(join(tmpdir(), 'vqr-test-'));
 process.env['TMPDIR'] = folder;
+process.env['APPDATA'] = process.env['LOCALAPPDATA'] = mkdtempSync(join(folder, 'app-data-'));
 app.setPath('userData', mkdtempSync(join(folder, 'data-')));
 afterAll(async () => {
   await closeBrowser();

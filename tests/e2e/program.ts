@@ -38,8 +38,8 @@ export async function startProgram({ config, faults = [], env = {} }: ProgramOpt
   const open = () =>
     launch({
       VQR_CDP_PORT: String(debuggingPort),
-      NODE_OPTIONS: faults
-        .map(name => `--require ${join(import.meta.dirname, 'faults', `${name}.cjs`)}`)
+      NODE_OPTIONS: ['../own-data-root', ...faults.map(name => `faults/${name}`)]
+        .map(name => `--require ${join(import.meta.dirname, `${name}.cjs`)}`)
         .join(' '),
       ...env,
     });
