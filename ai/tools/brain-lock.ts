@@ -105,7 +105,10 @@ export function heartbeat(root: string, { task_id }: { task_id: string }): { ok:
 }
 
 /** Whether the declared files are committed isn't asked: only forced releases are offered. */
-export function release(root: string, { task_id }: { task_id: string; force: true }): { ok: boolean } {
+export function release(
+  root: string,
+  { task_id }: { task_id: string; force: true },
+): { ok: boolean; error?: string } {
   const locks = readLocks(root);
   const others = locks.filter(entry => entry.task_id !== task_id);
   if (others.length < locks.length) writeLocks(root, others);

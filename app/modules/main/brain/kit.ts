@@ -3,8 +3,10 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type * as brainLifecycle from '../../../../ai/tools/brain-lifecycle';
+import type * as brainLock from '../../../../ai/tools/brain-lock';
 import type * as brainMemory from '../../../../ai/tools/brain-memory';
 import type * as brainPaths from '../../../../ai/tools/brain-paths';
+import type * as brainTicket from '../../../../ai/tools/brain-ticket';
 import type * as brainUnauthorized from '../../../../ai/tools/brain-unauthorized';
 import type * as cloudBrain from '../../../../ai/tools/cloud-brain';
 import type * as exfilMonitor from '../../../../ai/tools/exfil-monitor';
@@ -16,8 +18,10 @@ import { programDir } from '../../../program';
 /** The modules by file name. */
 interface KitModules {
   'brain-lifecycle': typeof brainLifecycle;
+  'brain-lock': typeof brainLock;
   'brain-memory': typeof brainMemory;
   'brain-paths': typeof brainPaths;
+  'brain-ticket': typeof brainTicket;
   'brain-unauthorized': typeof brainUnauthorized;
   'cloud-brain': typeof cloudBrain;
   'exfil-monitor': typeof exfilMonitor;

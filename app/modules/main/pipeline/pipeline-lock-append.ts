@@ -1,0 +1,50 @@
+// A file that the agent has just created counts as declared: nobody can name every new file beforehand.
+import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
+import type { ToolContext } from '../../../common/tool-types';
+import { findKitModule } from '../brain/kit';
+import { wayInside } from '../files/way-inside';
+import { ensureTicket, KIT_TOOLS, ticketIdOf, writeTicket } from './pipeline-store';
+
+type Refusal = 'no-workspace' | 'not-new' | 'no-path' | 'outside-workspace' | 'error';
+export type Appended =
+  { ok: true /** Relative to the workspace. */; added: string } | { ok: false; reason: Refusal };
+
+const refuse = (reason: Refusal): Appended => ({ ok: false, reason });
+
+/** Adds the file to the conversation's ticket and renews its lock, in every mode. */
+export function appendToLock(ctx: Partial<ToolContext> = {}, absPath: string, isNew: boolean): Appended {
+  try {
+    const workspace = (ctx.workspaceDir ?? '').trim();
+    if (!workspace) return refuse('no-workspace');
+    if (!isNew) return refuse('not-new');
+    if (!absPath) return refuse('no-path');
+    const added = wayInside(workspace, absPath)?.replaceAll('\\', '/');
+    if (!added) return refuse('outside-workspace');
+    declare(workspace, ticketIdOf(ctx), added);
+    return { ok: true, added };
+  } catch (error) {
+    console.warn(`[pipeline-lock-append] 追加锁失败: ${messageOf(error)}`);
+    return refuse('error');
+  }
+}
+
+function declare(workspace: string, task_id: string, added: string): void {
+  const ticket = ensureTicket(workspace, task_id);
+  const files = ticket.files ?? [];
+  if (!files.includes(added)) {
+    files.push(added);
+    writeTicket(workspace, task_id, Object.assign(ticket, { files, updated_at: new Date().toISOString() }));
+  }
+  const { title } = ticket;
+  const session = { tool: 'vqr', name: (title || `编程-${task_id}`).slice(0, 40) };
+  // Another conversation may hold the file: the write has happened all the same.
+  attempt(() =>
+    findKitModule('brain-lock', KIT_TOOLS)?.claim(workspace, {
+      task_id,
+      files,
+      task: title || 'VQR 编程模式任务',
+      session,
+    }),
+  );
+}
