@@ -1,24 +1,45 @@
-// The brain kit's scanner, which knows the files of a project that depend on one another. It may be missing.
-import { join } from 'node:path';
-import { programDir } from '../../../program';
+// The brain kit's scanner, which knows the files of a project that depend on one another. It may be missing, or be one
+// of another version.
+import type * as anomalyScanner from '../../../../ai/server/anomaly-scanner';
+import { findKitModule } from './kit';
 
-type Scan = (root: string, file: string, options: { depth: number; maxItems: number }) => unknown;
+/** Files of program code: only these can break when another one changes. */
+export const CODE_EXT = /\.(js|cjs|mjs|jsx|ts|tsx|vue|py|go|rs|java|php|rb|cs|kt|swift)$/i;
 
-let scan: Scan | undefined;
+type Ask = (root: string, file: string, question: anomalyScanner.ImpactQuestion) => unknown;
 
-/** A scanner that was found stays loaded; a missing one is looked for again each time. */
-export function findScan(): Scan | undefined {
-  const places = [process.resourcesPath, join(programDir, '..'), programDir];
-  for (const place of places)
-    scan ??= place ? loadScan(join(place, 'ai', 'server', 'anomaly-scanner')) : undefined;
-  return scan;
+/** Answers at once, and fails while it knows too little of the project. */
+export interface ImpactScanner {
+  ask: Ask;
+  /** Waits until it knows enough for this question. */
+  prepare: (...question: Parameters<Ask>) => Promise<void>;
 }
 
-function loadScan(module: string): Scan | undefined {
-  try {
-    const scanner = require(module) as { impactShallow?: Scan; impactOf?: Scan };
-    return (scanner.impactShallow ?? scanner.impactOf)?.bind(scanner);
-  } catch {
-    return undefined;
-  }
+export function findScanner(): ImpactScanner | undefined {
+  const scanner = findKitModule(
+    'anomaly-scanner',
+    ['resources/ai/server', 'base/ai/server', 'application/ai/server'],
+    module => askIn(module) !== undefined,
+  );
+  return scanner && { ask: askIn(scanner)!, prepare: scanner.prepareImpact ?? (async () => {}) };
 }
+
+const askIn = ({
+  impactShallow,
+  impactOf,
+}: Partial<typeof anomalyScanner> & { impactOf?: Ask }): Ask | undefined => impactShallow ?? impactOf;
+
+export interface ImpactItem
+  extends Partial<Record<'file' | 'path' | 'target' | 'kind' | 'type' | 'via', string>> {
+  srcs?: unknown;
+}
+
+/** The scanner's versions differ in the shape of their answer; some name a file with nothing beside it. */
+export function itemsOf(answer: unknown): (ImpactItem | string)[] {
+  const { items, direct, indirect } = (answer ?? {}) as Record<string, unknown>;
+  return [items, answer].find(Array.isArray) ?? [direct, indirect].filter(Array.isArray).flat();
+}
+
+export const fileOf = ({ file, path, target }: ImpactItem): string => file || path || target || '';
+export const kindOf = ({ kind, type, via }: ImpactItem): string =>
+  String(kind || type || via || '').toLowerCase();

@@ -2,6 +2,7 @@
 // while the program runs, and every caller gets by without them.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type * as anomalyScanner from '../../../../ai/server/anomaly-scanner';
 import type * as brainLifecycle from '../../../../ai/tools/brain-lifecycle';
 import type * as brainLock from '../../../../ai/tools/brain-lock';
 import type * as brainMemory from '../../../../ai/tools/brain-memory';
@@ -20,6 +21,7 @@ interface KitModules {
   'brain-lifecycle': typeof brainLifecycle;
   'brain-lock': typeof brainLock;
   'brain-memory': typeof brainMemory;
+  'anomaly-scanner': typeof anomalyScanner;
   'brain-paths': typeof brainPaths;
   'brain-ticket': typeof brainTicket;
   'brain-unauthorized': typeof brainUnauthorized;
