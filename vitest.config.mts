@@ -19,7 +19,7 @@ const builtModules = {
     const file = resolve(dirname(importer), source).replace(/\.(ts|js)$/, '');
     const inSources = ['app', 'ai', 'standin'].some(folder => file.startsWith(join(root, folder) + sep));
     const built = join(dist, file.slice(root.length));
-    if (!inSources || /\.(page|bridge)$/.test(file)) return null;
+    if (!inSources || /\.(page|preload)$/.test(file)) return null;
     const script = [`${built}.js`, join(built, 'index.js')].find(path => existsSync(path));
     return script ? { id: script, external: true } : null;
   },

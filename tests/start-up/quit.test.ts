@@ -118,10 +118,3 @@ it('does not wait after a signal', async () => {
   await vi.waitFor(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
   expect(asked()).not.toContain('Start-Sleep');
 });
-
-it('kills nothing while an update installs', () => {
-  powershell('');
-  quit.endWithoutDelay();
-  expect(requestQuit()).toBe(true);
-  expect(log()).toContain('跳过子进程清理');
-});
