@@ -1,9 +1,9 @@
 // The heartbeat file by which other programs tell whether the desktop is running.
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { app } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { programDir } from '../../../program';
+import { userBrainDir } from './user-brain';
 
 export const INTERVAL_MS = 5000;
 
@@ -12,11 +12,8 @@ let file: string | undefined;
 
 /** None when the shell can't name the user-data folder. */
 export function aliveFile(): string | undefined {
-  try {
-    file ??= join(app.getPath('userData'), 'brain', '.alive');
-  } catch {
-    // Asked again at the next use.
-  }
+  const folder = file ? undefined : userBrainDir();
+  if (folder) file = join(folder, '.alive');
   return file;
 }
 

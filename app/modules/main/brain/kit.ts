@@ -18,6 +18,7 @@ import { programDir } from '../../../program';
 
 /** The modules by file name. */
 interface KitModules {
+  'assertions-runner': { parseLine(line: string): unknown };
   'brain-lifecycle': typeof brainLifecycle;
   'brain-lock': typeof brainLock;
   'brain-memory': typeof brainMemory;
