@@ -69,7 +69,7 @@ export function cleanup({
 }
 
 const findTickets = (): Partial<typeof brainTicket> | undefined => findKitModule('brain-ticket', KIT_TOOLS);
-const findLocks = (): Partial<typeof brainLock> | undefined => findKitModule('brain-lock', KIT_TOOLS);
+export const findLocks = (): Partial<typeof brainLock> | undefined => findKitModule('brain-lock', KIT_TOOLS);
 
 function voidTicket(
   root: string,

@@ -2,9 +2,9 @@
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import type { ToolContext } from '../../../common/tool-types';
-import { findKitModule } from '../brain/kit';
 import { wayInside } from '../files/way-inside';
-import { ensureTicket, KIT_TOOLS, ticketIdOf, writeTicket } from './pipeline-store';
+import { findLocks } from './pipeline-lifecycle';
+import { ensureTicket, ticketIdOf, writeTicket } from './pipeline-store';
 
 type Refusal = 'no-workspace' | 'not-new' | 'no-path' | 'outside-workspace' | 'error';
 export type Appended =
@@ -40,7 +40,7 @@ function declare(workspace: string, task_id: string, added: string): void {
   const session = { tool: 'vqr', name: (title || `编程-${task_id}`).slice(0, 40) };
   // Another conversation may hold the file: the write has happened all the same.
   attempt(() =>
-    findKitModule('brain-lock', KIT_TOOLS)?.claim(workspace, {
+    findLocks()?.claim?.(workspace, {
       task_id,
       files,
       task: title || 'VQR 编程模式任务',

@@ -31,6 +31,9 @@ export function getSteps(): readonly Station[] {
   return table;
 }
 
+/** A station's number, counted from 1. */
+export const placeOf = (station: Station) => getSteps().indexOf(station) + 1;
+
 /** The conversation whose ticket a tool writes. */
 export const ticketIdOf = ({ sessionId, taskId }: Partial<Pick<ToolContext, 'sessionId' | 'taskId'>>) =>
   sessionId || taskId || 'default';
