@@ -11,7 +11,7 @@ import { installLinkRouting } from './link-router';
 import { armLoginKeeper, readSavedLogin } from './login-keeper';
 import { logPageConsole } from './page-console-log';
 import { logPageLifecycle } from './page-lifecycle';
-import { nameDesktopClient, redirectPageShells } from './web-requests';
+import { nameDesktopClient, watchPageRequests } from './web-requests';
 
 export interface MainWindowDeps {
   cloudUrl: string;
@@ -25,7 +25,7 @@ export interface MainWindowDeps {
 export function createWindow(deps: MainWindowDeps): BrowserWindow {
   const { cloudUrl, version, isDevMode, writeLog, floatingWindowsRef } = deps;
   nameDesktopClient(version);
-  redirectPageShells(cloudUrl);
+  watchPageRequests(cloudUrl);
   const window = openWindow();
   const keeper = readSavedLogin();
   loadChatPage(window, cloudUrl);

@@ -112,7 +112,7 @@ it('names the program on every request, whatever the page says', () => {
   });
 });
 
-it('serves the scripts of the local page shells from the configured cloud', () => {
+it('serves the scripts of the local page shells from the configured cloud, and no file of other machines', () => {
   const shell = `${pathToFileURL(join(programDir, 'renderer', 'chat', 'index.html')).href}?floating=1`;
   const answerTo = (url: string, page: string) => {
     const proceed = vi.fn();
@@ -124,6 +124,8 @@ it('serves the scripts of the local page shells from the configured cloud', () =
   expect(answerTo(script, shell)).toEqual({ redirectURL: `${CLOUD}/public/vqr-core.js?v=2` });
   expect(answerTo(script, `${CLOUD}/chat`)).toEqual({});
   expect(answerTo('http://localhost:34567/x', shell)).toEqual({});
+  expect(answerTo('file:///C:/pictures/a.png', shell)).toEqual({});
+  expect(answerTo('file://elsewhere.example/share/a.png', shell)).toEqual({ cancel: true });
 });
 
 it('closes the floating windows with itself', async () => {
