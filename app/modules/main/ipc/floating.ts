@@ -16,11 +16,14 @@ type CreateRequest = Parameters<RequestChannels['create-floating-window']>[0];
 const CHAT_PAGE = pathToFileURL(join(programDir, 'renderer', 'chat', 'index.html')).href;
 
 export function register({ channels, mainWindow, floatingWindowsRef, writeLog }: FloatingDeps): void {
+  /** The ids as the main page gave them: it looks for its tasks by them. */
+  const idsOfPages = new WeakMap<BrowserWindow, unknown>();
   const log = (message: string) => writeLog('信息', '浮动窗口', message);
 
   channels.handle('create-floating-window', (_event, request) => {
     try {
-      const { taskId } = request;
+      // The window's page knows its task by its address, where every id is a text.
+      const taskId = String(request.taskId);
       const window = openTaskWindow(mainWindow, request);
       window.on('closed', () => {
         // A newer window of the same task may have taken the entry.
@@ -28,6 +31,7 @@ export function register({ channels, mainWindow, floatingWindowsRef, writeLog }:
         if (windows.get(taskId) === window) windows.delete(taskId);
       });
       floatingWindowsRef.windows.set(taskId, window);
+      idsOfPages.set(window, request.taskId);
       log(`创建: taskId=${taskId} windowId=${window.id}`);
       return { success: true, windowId: window.id };
     } catch (error) {
@@ -36,8 +40,8 @@ export function register({ channels, mainWindow, floatingWindowsRef, writeLog }:
     }
   });
 
-  function onTaskWindow(taskId: string, action: (window: BrowserWindow) => void): SuccessReply {
-    const window = floatingWindowsRef.windows.get(taskId);
+  function onTaskWindow(taskId: unknown, action: (window: BrowserWindow) => void): SuccessReply {
+    const window = floatingWindowsRef.windows.get(String(taskId));
     if (!isLive(window)) return { success: false, error: '窗口不存在' };
     try {
       action(window);
@@ -65,14 +69,17 @@ export function register({ channels, mainWindow, floatingWindowsRef, writeLog }:
     if (window) toggleMaximized(window);
   });
   channels.on('dock-floating-window', (event, taskId) => {
-    if (isLive(mainWindow)) push(mainWindow.webContents, 'dock-task', taskId);
-    windowOf(event)?.close();
+    const window = windowOf(event);
+    const idOfPage = (window && idsOfPages.get(window)) ?? taskId;
+    if (isLive(mainWindow)) push(mainWindow.webContents, 'dock-task', idOfPage);
+    window?.close();
     log(`放回: taskId=${taskId}`);
   });
 }
 
 function openTaskWindow(parent: BrowserWindow, request: CreateRequest): BrowserWindow {
-  const { taskId, taskName = '', x, y, urlParams } = request;
+  const { taskId, x, y, urlParams } = request;
+  const taskName = request.taskName ?? '';
   const window = new BrowserWindow({
     width: 800,
     height: 600,

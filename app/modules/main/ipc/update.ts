@@ -74,10 +74,13 @@ function tellPage<C extends keyof PushChannels>(channel: C, ...args: Parameters<
   if (window) push(window.webContents, channel, ...args);
 }
 
-let isInstalling = false;
+let installer: 'none' | 'started' | 'refused' = 'none';
 
 /** An installer that finds the program still running fails: the quit paths ask here whether they may take their time. */
-export const isInstallingUpdate = () => isInstalling;
+export const isInstallingUpdate = () => installer === 'started';
+
+/** The client asks the program to quit on the next turn, although the system has refused the installer meanwhile. */
+export const isQuitInVain = () => installer === 'refused';
 
 /**
  * Starts the installer, whose hash and publisher the client has checked, and ends the program. The client tells of an
@@ -86,14 +89,18 @@ export const isInstallingUpdate = () => isInstalling;
 function install(...options: Parameters<AppUpdater['quitAndInstall']>): void {
   const client = loadClient();
   const faults: Error[] = [];
-  const note = (error: Error) => faults.push(error);
+  const note = (error: Error) => {
+    faults.push(error);
+    installer = 'refused';
+  };
   client.on('error', note);
-  isInstalling = true;
+  installer = 'started';
   client.quitAndInstall(...options);
-  client.off('error', note);
-  if (!faults[0]) return;
-  isInstalling = false;
-  throw faults[0];
+  setImmediate(() => {
+    client.off('error', note);
+    if (faults[0]) installer = 'none';
+  });
+  if (faults[0]) throw faults[0];
 }
 
 /** What comes of a check or a download reaches the page as pushes. */

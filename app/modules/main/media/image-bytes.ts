@@ -101,7 +101,9 @@ export async function encodeForModel(bytes: Buffer, _declaredMime?: string): Pro
   try {
     // Loaded with the first picture; the machine may lack the library.
     const { default: sharp } = await import('sharp');
-    const { width = 0, height = 0, hasAlpha } = await sharp(bytes).metadata();
+    // The size of the upright picture: a photo may lie on its side.
+    const { autoOrient, hasAlpha } = await sharp(bytes).metadata();
+    const { width, height } = autoOrient;
     if (bytes.length <= PASS_THROUGH_BYTES && width * height <= ENC_MAX_PIXELS) {
       return { ...unchanged, width, height };
     }

@@ -80,6 +80,17 @@ it('docks a task: the main page takes it and its window closes', async () => {
   expect(await closed(window)).toBe(true);
 });
 
+it('finds a task with a number for an id from its own window, and gives the main page its number back', async () => {
+  const push = vi.spyOn(main.webContents, 'send');
+  const window = await create({ taskId: 7, taskName: null } as never);
+  expect(String(loadURL.mock.lastCall![0])).toMatch(/taskId=7&taskName=$/);
+  expect(await request('focus-floating-window', { taskId: '7' })).toEqual({ success: true });
+  expect(await request('focus-floating-window', { taskId: 7 as never })).toEqual({ success: true });
+  send(window.webContents, 'dock-floating-window', '7');
+  expect(push).toHaveBeenLastCalledWith('dock-task', 7);
+  await closed(window);
+});
+
 it('minimises and maximises the window that asks', async () => {
   const window = await create();
   send(window.webContents, 'floating-maximize');

@@ -7,7 +7,7 @@ import type { HandlerDeps } from '../../../../app/modules/main/ipc/deps';
 import { register, registerUpdateChannels, setUpUpdates } from '../../../../app/modules/main/ipc/update';
 import { main } from '../../../../app/modules/main/own-windows/shared-windows';
 import { description } from '../../../../app/program';
-import { attachQuitPaths } from '../../../../app/start-up/quit';
+import { attachQuitPaths, isQuitting } from '../../../../app/start-up/quit';
 import { ipcMain } from '../../../../standin/electron/ipc-main';
 import { request } from '../../../channels';
 
@@ -108,9 +108,21 @@ it('ends at once for an installer, whoever asked for it, and goes on when there 
   expect(quit).not.toHaveBeenCalled();
 
   // The client tells of it by its notice alone.
-  client.quitAndInstall.mockImplementation(() => client.emit('error', new Error('no installer')));
+  client.quitAndInstall.mockImplementation(() => void client.emit('error', new Error('no installer')));
   expect(await request('vqr-quit-install')).toEqual({ error: 'no installer' });
   expect(await request('quit-and-install')).toEqual({ success: false, error: 'no installer' });
+
+  // Or only when it has asked the program to quit.
+  const ends: boolean[] = [];
+  client.quitAndInstall.mockImplementation(() => {
+    setImmediate(() => ends.push(requestQuit()));
+    queueMicrotask(() => client.emit('error', new Error('spawn EPERM')));
+  });
+  expect(await request('vqr-quit-install')).toEqual({ ok: true });
+  expect(isQuitting()).toBe(false);
+  await vi.waitFor(() => expect(ends).toEqual([false]));
+  expect([isQuitting(), quit.mock.calls]).toEqual([false, []]);
+
   expect(requestQuit()).toBe(false);
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
 });

@@ -71,6 +71,9 @@ describe('encodeForModel', () => {
     const encoded = await encodeForModel(photo);
     expect(encoded).toMatchObject({ mime: 'image/jpeg', changed: true, width: 600, height: 900 });
     expect(encoded!.base64.length).toBeLessThan(photo.toString('base64').length);
+
+    const large = await picture(4000, 2000).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+    expect(await encodeForModel(large)).toMatchObject({ width: 1000, height: 2000 });
   });
 
   it('steps the quality down until the picture fits', async () => {

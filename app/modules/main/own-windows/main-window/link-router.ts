@@ -50,14 +50,12 @@ export function openWebAddress(address: string): void {
 
 export function installLinkRouting(window: BrowserWindow, cloudUrl: string, writeLog: WriteLog): void {
   const page = window.webContents;
-  // How often each address was claimed: the same link may be on its way twice.
-  const _claimedUrls = new Map<string, number>();
+  /** Links on their way to the panel, the oldest first: the same address may be there twice. */
+  const waiting: { address: string; isClaimed: boolean }[] = [];
 
-  async function openUnlessClaimed(address: string): Promise<void> {
-    const claims = _claimedUrls.get(address) ?? 0;
-    if (claims > 1) _claimedUrls.set(address, claims - 1);
-    else _claimedUrls.delete(address);
-    if (claims > 0) return;
+  async function openUnlessClaimed(): Promise<void> {
+    const { address, isClaimed } = waiting.shift()!;
+    if (isClaimed) return;
     try {
       await shell.openExternal(address);
       writeLog('信息', '窗口', `面板未认领，已用系统浏览器打开: ${address.slice(0, LOGGED_LENGTH)}`);
@@ -78,12 +76,14 @@ export function installLinkRouting(window: BrowserWindow, cloudUrl: string, writ
     } catch (error) {
       writeLog('警告', '窗口', `转给面板失败: ${messageOf(error)}`);
     }
-    setTimeout(openUnlessClaimed, CLAIM_MS, address);
+    waiting.push({ address, isClaimed: false });
+    setTimeout(openUnlessClaimed, CLAIM_MS);
   }
 
   channels.removeAllListeners('browser-navigate-ack');
   channels.on('browser-navigate-ack', (_event, address) => {
-    if (address) _claimedUrls.set(String(address), (_claimedUrls.get(String(address)) ?? 0) + 1);
+    const link = waiting.find(candidate => candidate.address === address && !candidate.isClaimed);
+    if (link) link.isClaimed = true;
   });
 
   const isOwn = (address: string) => isOnSite(address, cloudUrl) && address.startsWith(cloudUrl);

@@ -58,6 +58,17 @@ describe('links', () => {
     expect(openedElsewhere).toHaveLength(1);
   });
 
+  it('open again after a page that claims one twice, or too late', async () => {
+    follow(LINK);
+    acknowledge(LINK);
+    acknowledge(LINK);
+    await vi.advanceTimersByTimeAsync(5000);
+    acknowledge(LINK);
+    follow(LINK);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(openedElsewhere).toHaveLength(1);
+  });
+
   it.each(['mailto:a@b.example', 'file:///etc/passwd', 'javascript:alert(1)'])(
     'to %j lead nowhere',
     async link => {
