@@ -25,14 +25,14 @@ import { mayRelaunch, relaunch } from './start-up/relaunch';
 import { focusOnSecondStart } from './start-up/second-start';
 import { registerDevToolsShortcut } from './start-up/shortcut';
 import { answerStartUpData, gatherStartUpData } from './start-up/start-up-data';
-import { checkUserDataWritable, userDataFault } from './start-up/user-data-check';
+import { canTakeLock, checkUserDataWritable } from './start-up/user-data-check';
 
 setChromiumSwitches();
 const cloudUrl = readCloudUrl();
 // Moves the user-data folder, where the lock, the logs and all else lie: nothing may ask for that folder before.
 const hasLegacyData = applyPackagedLayout();
-// A folder that can't be written takes no lock either, and the program starts there all the same.
-if (app.requestSingleInstanceLock() || userDataFault()) run();
+// Refused, the lock is held by a program that runs, unless the folder takes none: the program starts there all the same.
+if (app.requestSingleInstanceLock() || !canTakeLock()) run();
 else app.quit();
 
 function run(): void {

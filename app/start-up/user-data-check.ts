@@ -8,18 +8,21 @@ import { writeLog } from '../common/logger';
 const WARNING_DELAY_MS = 3000;
 
 /** Why the user-data folder can't be written; nothing when it can. */
-export function userDataFault(): string | undefined {
+function userDataFault(content = 'x'): string | undefined {
   const folder = app.getPath('userData');
   const probe = join(folder, `.write-probe-${process.pid}`);
   try {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(probe, 'x');
+    writeFileSync(probe, content);
     rmSync(probe, { maxRetries: 3 });
     return undefined;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code || messageOf(error);
   }
 }
+
+/** A folder that can't be written takes no lock from anybody. A full disk does: a lock holds no text. */
+export const canTakeLock = () => userDataFault('') === undefined;
 
 export function checkUserDataWritable(): void {
   const folder = app.getPath('userData');

@@ -1,6 +1,6 @@
 // One running program for each user-data folder. A second one tells the first of its start through a file there.
 import type { EventEmitter } from 'node:events';
-import { mkdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { lastDuties } from './ending';
 import { preventable } from './events';
@@ -27,9 +27,10 @@ function isRunning(holder: string): boolean {
   }
 }
 
+/** A link to a name that says who holds it: made at once or not at all, and on a full disk, too. */
 function writeLock(lock: string): boolean {
   try {
-    writeFileSync(lock, identify(process.pid), { flag: 'wx' });
+    symlinkSync(identify(process.pid), lock);
     return true;
   } catch {
     return false;
@@ -55,7 +56,7 @@ function claim(folder: string): boolean {
   const lock = join(folder, 'lock');
   mkdirSync(folder, { recursive: true });
   if (writeLock(lock)) return true;
-  if (isRunning(readFileSync(lock, 'utf8'))) {
+  if (isRunning(readlinkSync(lock))) {
     const notice = JSON.stringify({ argv: process.argv, cwd: process.cwd() });
     writeFileSync(join(folder, `second-start-${process.pid}.json`), notice);
     return false;

@@ -35,10 +35,10 @@ async function freePort(): Promise<number> {
 export async function startProgram({ config, faults = [], env = {} }: ProgramOptions) {
   const { home, launch } = installCopy(config);
   const debuggingPort = await freePort();
-  const open = () =>
+  const open = (present = faults) =>
     launch({
       VQR_CDP_PORT: String(debuggingPort),
-      NODE_OPTIONS: ['../own-data-root', ...faults.map(name => `faults/${name}`)]
+      NODE_OPTIONS: ['../own-data-root', ...present.map(name => `faults/${name}`)]
         .map(name => `--require ${join(import.meta.dirname, `${name}.cjs`)}`)
         .join(' '),
       ...env,
@@ -66,7 +66,7 @@ export async function startProgram({ config, faults = [], env = {} }: ProgramOpt
     log,
     output: () => output,
     kill: program.signal,
-    openAgain: () => open().ended,
+    openAgain: (present?: string[]) => open(present).ended,
     /** Ends the wait of `waits-behind-splash`. */
     goOn: () => writeFileSync(join(home, 'go-on'), ''),
 

@@ -48,6 +48,7 @@ it.concurrent('starts behind the splash, opens the cloud page and leaves nothing
   const port = debuggingPort();
   expect(await running.openAgain()).toBe(0);
   await running.logged('检测到重复启动，聚焦已有窗口');
+  expect(await running.openAgain(['full-disk'])).toBe(0);
   expect(debuggingPort()).toBe(port);
 
   await closeMainWindow(running);

@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -11,7 +12,8 @@ import { getAllSchemas } from '../../../../app/modules/main/tool-hub/vqr-engine'
 import { channels, request } from '../../../channels';
 
 const writeLog = vi.fn();
-register({ channels, mainWindow: new BrowserWindow(), writeLog } as unknown as HandlerDeps);
+const mainWindow = new BrowserWindow();
+register({ channels, mainWindow, writeLog } as unknown as HandlerDeps);
 
 it('passes on only what a user may answer', async () => {
   const { id, outcome } = create({ tool: 'write', target: '/a', category: 'write-outside' });
@@ -30,9 +32,18 @@ it('passes on only what a user may answer', async () => {
   expect(await outcome).toBe('allow');
 });
 
+it.each(['did-navigate', 'render-process-gone', 'destroyed'])(
+  'gives up what the page was asked when it is gone (%s)',
+  async end => {
+    const { outcome } = create({ tool: 'write', target: '/a', category: 'write-outside' });
+    (mainWindow.webContents as unknown as EventEmitter).emit(end);
+    expect(await outcome).toBe('cancel');
+  },
+);
+
 it('answers requests to stop what does not run', async () => {
   expect(await request('cancel-execute-tool', undefined as never)).toEqual({ ok: true, killed: 0 });
-  expect(writeLog).not.toHaveBeenCalled();
+  expect(writeLog).not.toHaveBeenCalledWith('信息', '工具取消', expect.stringContaining('killed'));
   expect(await request('job-kill-local', {})).toEqual({ ok: false, error: '缺少 job_id' });
   expect(await request('job-kill-local', { job_id: 'job_x' })).toMatchObject({ ok: false });
   expect(writeLog).toHaveBeenCalledWith('信息', '后台任务', '[job-kill-local] job_id=job_x ok=false');
