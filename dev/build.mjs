@@ -11,8 +11,11 @@ const SOURCES = ['app', 'ai', 'scripts', 'standin'];
 /** Files of npm packages that the program hands out as they are. */
 const LIBRARY_FILES = { 'app/skills/media-helper/gsap.min.js': 'gsap/dist/gsap.min.js' };
 
-/** What developers have recorded and made with the program lies in its folder, too, under Chinese names. */
-const PRODUCTS = 'app/[^a-z]*/**';
+/**
+ * What the program writes into its own folder: the note of its debugging port, and under Chinese names what developers
+ * have recorded and made with it.
+ */
+const PRODUCTS = ['app/logs/**', 'app/[^a-z]*/**'];
 
 function compile(project) {
   const tsc = join(root, 'node_modules', 'typescript', 'bin', 'tsc');
@@ -65,13 +68,7 @@ export async function build() {
   for (const [file, source] of Object.entries(LIBRARY_FILES)) {
     cpSync(join(root, 'node_modules', source), join(dist, file));
   }
-  removeStale(
-    [...files, ...Object.keys(LIBRARY_FILES)],
-    globSync(
-      SOURCES.map(folder => `${folder}/**/*`),
-      { cwd: dist, dot: true, ignore: PRODUCTS },
-    ),
-  );
+  await removeStale([...files, ...Object.keys(LIBRARY_FILES)]);
   writeProgramDescription();
 }
 
@@ -88,7 +85,12 @@ export async function buildIfStale() {
 }
 
 /** The tool registry loads whatever lies in its folder, so a module that left the sources must leave dist/ too. */
-function removeStale(sources, built) {
+export async function removeStale(sources, folder = dist) {
+  const { globSync } = await import('tinyglobby');
+  const built = globSync(
+    SOURCES.map(source => `${source}/**/*`),
+    { cwd: folder, dot: true, ignore: PRODUCTS },
+  );
   const expected = new Set(
     sources.flatMap(file => {
       if (!file.endsWith('.ts')) return [file];
@@ -97,7 +99,7 @@ function removeStale(sources, built) {
     }),
   );
   for (const file of ['app/package.json', 'app/VERSION']) expected.add(file);
-  for (const file of built) if (!expected.has(file)) rmSync(join(dist, file));
+  for (const file of built) if (!expected.has(file)) rmSync(join(folder, file));
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
