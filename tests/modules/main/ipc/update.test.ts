@@ -39,6 +39,8 @@ afterAll(() => {
 });
 beforeEach(() => vi.clearAllMocks());
 
+const nextTurn = () => new Promise(resolve => setImmediate(resolve));
+
 function registerAnew(isPackaged: boolean): void {
   electron.isPackaged = isPackaged;
   for (const channel of ['vqr-check-update', 'vqr-download-update', 'vqr-quit-install'])
@@ -111,6 +113,8 @@ it('ends at once for an installer, whoever asked for it, and goes on when there 
   client.quitAndInstall.mockImplementation(() => void client.emit('error', new Error('no installer')));
   expect(await request('vqr-quit-install')).toEqual({ error: 'no installer' });
   expect(await request('quit-and-install')).toEqual({ success: false, error: 'no installer' });
+
+  await nextTurn();
 
   // Or only when it has asked the program to quit.
   const ends: boolean[] = [];
