@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
- * The folder of the entry module, `config.json`, the page shells and the skills. The web engine writes the letter of a
+ * The folder of the entry module, `config.json`, the local pages and the skills. Chromium writes the letter of a
  * drive as a capital, and addresses of the program's own pages are compared with what it writes.
  */
 export const programDir = __dirname.replace(/^[a-z]:/, drive => drive.toUpperCase());

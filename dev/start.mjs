@@ -12,14 +12,14 @@ import { install } from './install.mjs';
 const root = fileURLToPath(new URL('..', import.meta.url));
 const require = createRequire(import.meta.url);
 
-/** Where the real shell runs: on Windows, whose first start fetches it, and wherever it has been installed. */
-function findShell() {
+/** Where Electron runs: on Windows, whose first start fetches it, and wherever it has been installed. */
+function findElectron() {
   const isInstalled = existsSync(join(root, 'node_modules', 'electron', 'path.txt'));
   if (process.platform !== 'win32' && !isInstalled) return undefined;
   try {
     return require('electron');
   } catch (error) {
-    console.warn(`The shell can't be had (${error.message}); a browser takes its place.`);
+    console.warn(`Electron can't be had (${error.message}); a browser takes its place.`);
     return undefined;
   }
 }
@@ -54,8 +54,8 @@ async function startCloud() {
 }
 
 /** On Windows a program that starts itself again does so out of sight: its copy is known by its file. */
-async function waitForCopy(shell) {
-  const script = `(Get-Process electron -ErrorAction SilentlyContinue).Path -contains '${shell.replaceAll("'", "''")}'`;
+async function waitForCopy(electron) {
+  const script = `(Get-Process electron -ErrorAction SilentlyContinue).Path -contains '${electron.replaceAll("'", "''")}'`;
   const isRunning = () =>
     spawnSync('powershell', ['-NoProfile', '-Command', script], { encoding: 'utf8' }).stdout.trim() ===
     'True';
@@ -66,16 +66,16 @@ install();
 const { buildIfStale } = await import('./build.mjs');
 await buildIfStale();
 const cloud = await startCloud();
-const shell = findShell();
-if (!shell && !require('../dist/standin/electron/browser').hasScreen) {
+const electron = findElectron();
+if (!electron && !require('../dist/standin/electron/browser').hasScreen) {
   console.log('There is no display: the windows open unseen.');
 }
-const program = require('../dist/standin/launch').launch({ shell });
+const program = require('../dist/standin/launch').launch({ electron });
 program.process.stdout.pipe(process.stdout);
 program.process.stderr.pipe(process.stderr);
 const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 for (const signal of signals) process.on(signal, program.signal);
 process.exitCode = await program.ended;
 for (const signal of signals) process.off(signal, program.signal);
-if (shell && process.platform === 'win32') await waitForCopy(shell);
+if (electron && process.platform === 'win32') await waitForCopy(electron);
 await cloud?.close();

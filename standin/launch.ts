@@ -10,18 +10,18 @@ export interface Launched {
 }
 
 interface LaunchOptions {
-  /** The real shell's program, where it can be had. */
-  shell?: string;
+  /** Electron's program, where it can be had. */
+  electron?: string;
   env?: NodeJS.ProcessEnv;
 }
 
 const dist = join(__dirname, '..');
 const isWindows = process.platform === 'win32';
 
-export function launch({ shell, env = process.env }: LaunchOptions = {}): Launched {
+export function launch({ electron, env = process.env }: LaunchOptions = {}): Launched {
   const register = ['--require', join(dist, 'standin', 'register.js'), join(dist, 'app', 'main.js')];
   const PATH = isWindows ? env['PATH'] : join(dist, 'standin', 'bin') + delimiter + env['PATH'];
-  const program = spawn(shell ?? process.execPath, shell ? [join(dist, '..')] : register, {
+  const program = spawn(electron ?? process.execPath, electron ? [join(dist, '..')] : register, {
     env: { ...env, PATH },
     // A copy that the program starts in its own place shares the pipes, so their end is the end of both.
     stdio: ['ignore', 'pipe', 'pipe'],

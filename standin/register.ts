@@ -1,4 +1,4 @@
-// Lets the module name `electron` stand for the stand-in. Loaded before the program where the real shell can't run.
+// Lets the module name `electron` stand for the stand-in. Loaded before the program where the real one can't run.
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 

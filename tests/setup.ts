@@ -1,4 +1,4 @@
-// Every test file gets the shell's stand-in, the stand-ins for Windows commands and data folders of its own.
+// Every test file gets Electron's stand-in, the stand-ins for Windows commands and data folders of its own.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';

@@ -6,7 +6,7 @@ import { quietly } from './relay';
 
 type Hook = (instruction: ToolInstruction) => unknown;
 
-/** Lives as long as the page: every page load runs the bridge anew. */
+/** Lives as long as the page: every page load runs the preload script anew. */
 const __vqrOwnerHooks: Hook[] = [];
 
 /**

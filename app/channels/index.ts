@@ -67,7 +67,7 @@ export interface ChannelRegistry {
   removeAllListeners(channel: keyof OneWayChannels): void;
 }
 
-/** The shell's channels as scripts beside a page see them. */
+/** The channels as preload scripts see them. */
 export interface ChannelClient {
   invoke<C extends keyof RequestChannels>(
     channel: C,

@@ -56,5 +56,5 @@ export const channels: ChannelRegistry = {
   removeAllListeners: channel => void ipcMain.removeAllListeners(channel),
 };
 
-// A bridge script asks this before it gives its page anything.
+// A preload script asks this before it gives its page anything.
 channels.answerSync('has-bridge', () => true);

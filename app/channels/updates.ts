@@ -8,7 +8,7 @@ export interface RequestChannels {
   'vqr-check-update': () => ({ dev: true } | { checking: true } | { error: string }) & { version: string };
   'vqr-download-update': () => { dev: true } | { downloading: true } | { error: string };
   'vqr-quit-install': () => { dev: true } | { ok: true } | { error: string };
-  // Update channels without a bridge member
+  // Older ones, which no member of `vqrDesktop` calls
   'check-for-update': () => SuccessReply & { info?: UpdateInfo };
   'start-update-download': () => SuccessReply;
   'quit-and-install': () => SuccessReply;

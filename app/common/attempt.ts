@@ -1,4 +1,4 @@
-// For what may fail without harm: a file that isn't there, a folder that the shell can't name.
+// For what may fail without harm: a file that isn't there, a folder that Electron can't name.
 
 export function attempt<Value, Fallback = undefined>(
   action: () => Value,

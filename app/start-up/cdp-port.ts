@@ -1,4 +1,4 @@
-// Picks a free port for the web engine's developer tools, before the engine starts. On Windows a port can stay in the
+// Picks a free port for Chromium's developer tools, before Chromium starts. On Windows a port can stay in the
 // list of listeners long after its process has ended, so a fixed port would leave the next start without one.
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';

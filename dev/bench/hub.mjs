@@ -32,7 +32,7 @@ export async function measure() {
   const run = () => ({ success: true });
   tools.set('noop', defineTool({ name: 'noop', description, parameters, risk: 'safe', run }));
 
-  // What a window costs is the shell's affair; its copy of the event is counted.
+  // What a window costs is Electron's affair; its copy of the event is counted.
   const mainWindow = {
     isDestroyed: () => false,
     webContents: { send: (_channel, event) => structuredClone(event) },

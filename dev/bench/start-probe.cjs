@@ -2,7 +2,7 @@
 // still, and closes the main window when its page has loaded.
 const fs = require('node:fs');
 
-// The stand-in for the shell loads this when it opens its first window; the real shell has nothing of the kind.
+// The stand-in for Electron loads this when it opens its first window; the real one has nothing of the kind.
 require('playwright-core');
 
 const TICK_MS = 5;

@@ -95,7 +95,7 @@ function findFile(path: string): string | undefined {
 
 function sendFile(path: string, response: ServerResponse): void {
   const file = findFile(path);
-  // The local page shells load a whole front end: what this small one doesn't have is empty.
+  // The local pages load a whole front end: what this small one doesn't have is empty.
   if (!file && /^\/public\/.*\.(css|js)$/.test(path)) {
     response.writeHead(200, { 'Content-Type': TYPES[extname(path)] }).end();
     return;

@@ -30,11 +30,11 @@ const DEFAULT_PATHS: Partial<Record<PathName, () => string>> = {
   videos: () => join(homedir(), 'Videos'),
 };
 
-/** Switches for the web engine, handed to it when it starts. */
-export const engineSwitches = new Map<string, string>();
+/** Switches for Chromium, handed to it when it starts. */
+export const chromiumSwitches = new Map<string, string>();
 
 const commandLine: Pick<CommandLine, 'appendSwitch'> = {
-  appendSwitch: (name, value = '') => void engineSwitches.set(name, value),
+  appendSwitch: (name, value = '') => void chromiumSwitches.set(name, value),
 };
 
 class Application extends EventEmitter {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import type { Rectangle } from 'electron';
 import type { BrowserContext, CDPSession, Page } from 'playwright-core';
-import { app, engineSwitches } from './app';
+import { app, chromiumSwitches } from './app';
 import { setScreenSize } from './desktop';
 import { lastDuties } from './ending';
 
@@ -66,7 +66,7 @@ async function launch(): Promise<BrowserContext> {
       // Embedded pages of other sites stay in their window's process, where its request hooks see them.
       '--disable-site-isolation-trials',
       '--screen-info={1920x1080}',
-      ...[...engineSwitches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
+      ...[...chromiumSwitches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
     ],
   });
   spare = context.pages()[0]!;

@@ -1,4 +1,4 @@
-// What the shell offers of the desktop: clipboard, other programs, displays and system-wide shortcuts.
+// What Electron offers of the desktop: clipboard, other programs, displays and system-wide shortcuts.
 import type { Clipboard, Display, GlobalShortcut, Screen, Shell } from 'electron';
 
 let clipboardText = '';

@@ -1,4 +1,4 @@
-// Events as the shell gives them to listeners.
+// Events as Electron gives them to listeners.
 import type { EventEmitter } from 'node:events';
 import type { Event } from 'electron';
 

@@ -70,7 +70,7 @@ export function takeInstanceLock(userData: string, app: EventEmitter): boolean {
   try {
     if (!claim(folder)) return false;
   } catch {
-    // As with the real shell, there is no lock in a folder that can't be written.
+    // As with the real Electron, there is no lock in a folder that can't be written.
     return false;
   }
   listenForSecondStarts(folder, app);

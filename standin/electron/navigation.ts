@@ -1,4 +1,4 @@
-// Follows what the page of a window loads, and announces it the way the shell does.
+// Follows what the page of a window loads, and announces it the way Electron does.
 import { type EventEmitter, once } from 'node:events';
 import type { CDPSession } from 'playwright-core';
 import { announce, preventable } from './events';

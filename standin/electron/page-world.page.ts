@@ -4,14 +4,14 @@ import { linkWorlds } from './world-link';
 /** Names the events between the two worlds; set around this script when it is installed. */
 declare const linkName: string;
 
-/** Set around this script when it is installed: asked on the page's own origin, the shell answers for its schemes. */
+/** Set around this script when it is installed: asked on the page's own origin, the main process answers for its schemes. */
 declare const mediaAddress: string;
 
 /** The browser seeks only in media of schemes that it knows. */
 const KNOWN_SCHEME = /^(https?|file|blob|data):/;
 
 function lendOrigin(): void {
-  const base = location.protocol.startsWith('http') ? location.origin : 'http://shell.invalid';
+  const base = location.protocol.startsWith('http') ? location.origin : 'http://electron.invalid';
   for (const media of document.querySelectorAll<HTMLSourceElement>('video[src], audio[src], source[src]')) {
     if (!KNOWN_SCHEME.test(media.src)) media.src = `${base}${mediaAddress}?${encodeURIComponent(media.src)}`;
   }

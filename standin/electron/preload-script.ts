@@ -22,9 +22,9 @@ type Message =
   | { kind: 'touched' };
 
 /** A page asks this address, on its own origin, for the answer to a synchronous message. */
-export const SYNC_ADDRESS = '/.shell/sync';
+export const SYNC_ADDRESS = '/.electron/sync';
 /** Here it finds the media of the program's own schemes. */
-export const MEDIA_ADDRESS = '/.shell/media';
+export const MEDIA_ADDRESS = '/.electron/media';
 /** Only preload scripts know it: a page's own scripts can send to the address, too. */
 export const SYNC_KEY = randomUUID();
 const WORLD = 'preload';

@@ -24,10 +24,10 @@ const listeners = new Map<string, Set<Listener>>();
 
 const post = (message: object) => postToMain(toWire({ url: location.href, ...message }));
 
-/** The page waits for a request to an address that only the shell answers. */
+/** The page waits for a request to an address that only the main process answers. */
 function sendSync(channel: string, ...args: unknown[]): unknown {
   const request = new XMLHttpRequest();
-  const base = location.protocol.startsWith('http') ? location.origin : 'http://shell.invalid';
+  const base = location.protocol.startsWith('http') ? location.origin : 'http://electron.invalid';
   request.open('POST', base + syncAddress, false);
   request.send(toWire({ url: location.href, key: syncKey, channel, args }));
   return fromWire(request.responseText);

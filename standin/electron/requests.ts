@@ -37,7 +37,7 @@ function toRecord(entries: HeaderEntry[] = []): Record<string, string[]> {
   return record;
 }
 
-/** Calls a hook the way the shell does: with the request's details and a callback for its wishes. */
+/** Calls a hook the way Electron does: with the request's details and a callback for its wishes. */
 function ask<Details, Wishes>(
   hook: ((details: Details, callback: (wishes: Wishes) => void) => void) | undefined,
   details: object,

@@ -19,7 +19,7 @@ type Listener<Name extends Stage> = Parameters<WebRequest[Name]>[0];
 
 export const requestHooks: { [Name in Stage]?: NonNullable<Listener<Name>> } = {};
 
-/** Like the shell's own: a later listener takes the place of an earlier one, and null removes it. */
+/** Like Electron's own: a later listener takes the place of an earlier one, and null removes it. */
 const hook =
   <Name extends Stage>(stage: Name) =>
   (listener: Listener<Name>) => {

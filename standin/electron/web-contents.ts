@@ -77,7 +77,7 @@ export class WebContents extends EventEmitter {
     this.#windowOpenHandler = handler;
   }
 
-  /** Waits for a page that is still loading, as the shell does. */
+  /** Waits for a page that is still loading, as Electron does. */
   async executeJavaScript(code: string): Promise<unknown> {
     const { session } = await this.#open();
     await this.navigation.settled();

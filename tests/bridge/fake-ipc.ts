@@ -16,7 +16,6 @@ export function fakeIpc(answers: Record<string, unknown> = {}) {
     on: (channel: string, listener: () => void) => pushes.on(channel, listener),
     removeListener: (channel: string, listener: () => void) => pushes.off(channel, listener),
   } as unknown as ChannelClient;
-  const push = (channel: string, ...args: unknown[]) =>
-    pushes.emit(channel, { sender: 'the shell' }, ...args);
+  const push = (channel: string, ...args: unknown[]) => pushes.emit(channel, { sender: 'Electron' }, ...args);
   return { ipc, sent, push };
 }

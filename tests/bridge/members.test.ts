@@ -5,7 +5,7 @@ import { overlayMembers } from '../../app/bridge/overlay';
 import { buildMembers } from '../../app/bridge/relay';
 import { fakeIpc } from './fake-ipc';
 
-// One context stands for the page's and the bridge's.
+// One context stands for the page's and the preload script's.
 vi.mock('electron', () => ({
   contextBridge: { executeInMainWorld: ({ func }: { func(): unknown }) => func() },
 }));

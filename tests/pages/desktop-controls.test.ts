@@ -1,14 +1,14 @@
-// The bridge script in front of pages of every kind, with a shell that answers nothing but the start-up data.
+// The preload script in front of pages of every kind, with a main process that answers nothing but the start-up data.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startBrowser } from './browser';
 
-const bridge = readFileSync(
+const preload = readFileSync(
   join(import.meta.dirname, '..', '..', 'dist', 'app', 'desktop.preload.js'),
   'utf8',
 );
-const shell = `
+const electron = `
   const process = { env: {} };
   const ask = () => {
     const request = new XMLHttpRequest();
@@ -28,7 +28,7 @@ let startUpData: object | null;
 
 const page = await (await startBrowser()).newPage();
 await page.clock.install();
-await page.addInitScript(`{ ${shell} ((module, exports) => { ${bridge} })({}, {}); }`);
+await page.addInitScript(`{ ${electron} ((module, exports) => { ${preload} })({}, {}); }`);
 await page.route(`${CLOUD}/**`, route => {
   if (route.request().url().endsWith('/start-up-data')) return route.fulfill({ json: startUpData });
   const isPage = route.request().resourceType() === 'document';

@@ -28,7 +28,7 @@ function silence(seconds: number): Buffer {
   return Buffer.concat([header, Buffer.alloc(size, 128)]);
 }
 
-const BRIDGE = `
+const PRELOAD = `
 const { contextBridge, ipcRenderer } = require('electron');
 contextBridge.exposeInMainWorld('desktop', {
   start: ipcRenderer.sendSync('start-data', undefined),
@@ -59,7 +59,7 @@ beforeAll(async () => {
   }).listen(0);
   await new Promise(resolve => site.once('listening', resolve));
   address = `http://localhost:${(site.address() as AddressInfo).port}`;
-  writeFileSync(join(app.getPath('userData'), 'bridge.js'), BRIDGE);
+  writeFileSync(join(app.getPath('userData'), 'preload.js'), PRELOAD);
   ipcMain.on('start-data', (event, ...args) => {
     event.returnValue = { args };
   });
@@ -68,9 +68,9 @@ beforeAll(async () => {
 afterAll(() => void site.close());
 
 const openWindow = () =>
-  new BrowserWindow({ webPreferences: { preload: join(app.getPath('userData'), 'bridge.js') } });
+  new BrowserWindow({ webPreferences: { preload: join(app.getPath('userData'), 'preload.js') } });
 
-describe('a page and its bridge', () => {
+describe('a page and its preload script', () => {
   let window: BrowserWindow;
   const run = (script: string) => window.webContents.executeJavaScript(script);
 
@@ -80,7 +80,7 @@ describe('a page and its bridge', () => {
     return () => window.destroy();
   });
 
-  it('has the bridge before its own scripts, read-only, in a world of its own', async () => {
+  it('has what the preload script exposes before its own scripts, read-only, in a world of its own', async () => {
     expect(await run('early')).toEqual(['object', 'undefined', { args: [null] }]);
     expect(await run('desktop.constants.list.push(3)').catch(error => error.message)).toContain('extensible');
     await run('desktop = 1; desktop.request = 2');

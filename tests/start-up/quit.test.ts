@@ -9,7 +9,7 @@ import { localDate, setupLogger } from '../../app/common/logger';
 
 const load = createRequire(import.meta.url);
 const module = join(import.meta.dirname, '..', '..', 'dist', 'app', 'start-up', 'quit.js');
-const shell = app as unknown as EventEmitter;
+const electron = app as unknown as EventEmitter;
 let folder: string;
 let quit: typeof import('../../app/start-up/quit');
 
@@ -28,7 +28,7 @@ beforeEach(() => {
 
 afterEach(() => {
   for (const name of ['window-all-closed', 'before-quit', 'will-quit', 'second-instance'])
-    shell.removeAllListeners(name);
+    electron.removeAllListeners(name);
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.removeAllListeners(signal);
   vi.useRealTimers();
   vi.unstubAllEnvs();
@@ -43,7 +43,7 @@ function powershell(script: string): void {
 /** Whether the request lets the program end at once. */
 function requestQuit(): boolean {
   const preventDefault = vi.fn();
-  shell.emit('before-quit', { preventDefault });
+  electron.emit('before-quit', { preventDefault });
   return preventDefault.mock.calls.length === 0;
 }
 
@@ -70,10 +70,10 @@ it('starts the program again for a user who comes back before it has ended', asy
   delete load.cache[secondStart];
   load(secondStart).focusOnSecondStart();
   const relaunch = vi.spyOn(app, 'relaunch').mockReturnValue();
-  shell.emit('second-instance');
+  electron.emit('second-instance');
   expect(relaunch).not.toHaveBeenCalled();
   requestQuit();
-  shell.emit('second-instance');
+  electron.emit('second-instance');
   expect(relaunch).toHaveBeenCalledOnce();
   await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
 });

@@ -12,10 +12,10 @@ export const floatingTaskName = query.get('taskName') || '任务';
 /** Floating windows are told, since pages from files share no memory with the service's. */
 export const savedWorkspace = query.get('workspace') ?? localStorage.getItem('workspace_dir') ?? '';
 
-/** Local page shells come from files, so the service is where this script came from. */
+/** Local pages come from files, so the service is where this script came from. */
 export let cloudUrl = new URL((document.currentScript as HTMLScriptElement).src).origin;
 
-/** The program may send the shells' requests on to another service, but requests with a login can't follow. */
+/** The program may send their requests on to another service, but requests with a login can't follow. */
 async function followCloud(): Promise<void> {
   const { url } = await fetch(`${cloudUrl}/chat`, { method: 'HEAD' });
   cloudUrl = new URL(url).origin;

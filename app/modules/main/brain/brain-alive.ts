@@ -10,7 +10,7 @@ export const INTERVAL_MS = 5000;
 let timer: NodeJS.Timeout | undefined;
 let file: string | undefined;
 
-/** None when the shell can't name the user-data folder. */
+/** None when Electron can't name the user-data folder. */
 export function aliveFile(): string | undefined {
   const folder = file ? undefined : userBrainDir();
   if (folder) file = join(folder, '.alive');

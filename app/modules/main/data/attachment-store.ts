@@ -18,7 +18,7 @@ export interface SavedAttachment {
   deduped: boolean;
 }
 
-/** Asked for each time: the shell settles its user-data folder only after the modules are loaded. */
+/** Asked for each time: Electron settles its user-data folder only after the modules are loaded. */
 export const rootDir = () => join(app.getPath('userData'), 'attachments', STORE_VERSION);
 export const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 export const objectPath = (hash: string) => join(rootDir(), 'objects', hash.slice(0, 2), hash);

@@ -12,7 +12,7 @@ export { _collectFiles, _copyTree } from '../files/copy-tree';
 
 const ROOT_NAME = 'VQR';
 
-/** Caches that the shell rebuilds by itself. */
+/** Caches that Chromium rebuilds by itself. */
 const _SKIP_USERDATA = [
   'Cache',
   'Code Cache',
@@ -79,7 +79,7 @@ function createFolder(path: string): boolean {
 }
 
 /**
- * Moves the user-data folder into the data root. Runs before anything asks the shell for that folder. Answers true
+ * Moves the user-data folder into the data root. Runs before anything asks Electron for that folder. Answers true
  * when older versions' data should be migrated.
  */
 export function applyPackagedLayout(): boolean {
@@ -91,7 +91,7 @@ export function applyPackagedLayout(): boolean {
   try {
     app.setPath('userData', dataDir);
   } catch {
-    // The shell refuses a folder that could not be created: the data stays where it was.
+    // Electron refuses a folder that could not be created: the data stays where it was.
   }
   const browsers = getBrowsersBase();
   if (createFolder(browsers)) {

@@ -15,7 +15,7 @@ interface Listing {
 }
 
 /**
- * The names to skip are those of the shell's caches. They lie at the top of the tree and in the folders of its
+ * The names to skip are those of Chromium's caches. They lie at the top of the tree and in the folders of its
  * partitions; anywhere else such a name is the user's own.
  */
 const isCachePlace = (way: string) => way === '' || /^Partitions[\\/][^\\/]+$/.test(way);

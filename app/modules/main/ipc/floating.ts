@@ -101,7 +101,7 @@ function openTaskWindow(parent: BrowserWindow, request: CreateRequest): BrowserW
       sandbox: false,
     },
   });
-  // The bridge would go along to any page that a link in a conversation leads to.
+  // The preload script would go along to any page that a link in a conversation leads to.
   keepPage(window.webContents, address => address.startsWith(CHAT_PAGE), openWebAddress);
   window.once('ready-to-show', () => window.show());
   const query = `floating=1&taskId=${encodeURIComponent(taskId)}&taskName=${encodeURIComponent(taskName)}`;

@@ -24,7 +24,7 @@ export function register({ channels }: OverlayDeps): void {
     normalizeResult({ success: false, error: '本版本尚未提供窗口管理（window_mgmt）' }),
   );
 
-  // Only the first request that finds the bridge down starts it: after that its own restarts have given up.
+  // Only the first request that finds the Python bridge down starts it: after that its own restarts have given up.
   let isStartTried = false;
   channels.handle('py-bridge-invoke', async (_event, cmd, args, timeout) => {
     if (!isReady()) {

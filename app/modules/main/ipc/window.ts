@@ -1,4 +1,4 @@
-// Request channels: the main window and the shell around it.
+// Request channels: the main window and the program around it.
 import { existsSync } from 'node:fs';
 import type { BrowserWindow } from 'electron';
 import type { OneWayChannels } from '../../../channels';

@@ -31,7 +31,7 @@ interface Range {
   end: number;
 }
 
-/** Before the shell is ready: players take streams only from such schemes, and secure pages media from secure ones. */
+/** Before Electron is ready: players take streams only from such schemes, and secure pages media from secure ones. */
 export const declareLocalFileScheme = () =>
   protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges: { stream: true, secure: true } }]);
 

@@ -13,7 +13,7 @@ export interface PythonRun {
   err: string;
 }
 
-/** What the bridge script needs for its Windows calls. */
+/** What `py-bridge.py` needs for its Windows calls. */
 export const PY_DEPS = ['pywin32'];
 
 /** Libraries that the program loads while it runs: pictures, SQLite, input, file patterns, text search, browser. */

@@ -8,7 +8,7 @@ import { publishSelfcheckItems, recordMemoryRead } from './journals';
 
 const LABEL_LENGTH = 20;
 
-/** Empty when the shell knows no user-data folder: only the project's memory is read then. */
+/** Empty when Electron knows no user-data folder: only the project's memory is read then. */
 const userBrain = () => userBrainDir() ?? '';
 
 export function memorySnapshot(request?: { workspaceDir?: string }): DataReply<MemorySnapshot> {

@@ -33,7 +33,7 @@ it('takes the first module that loads and fits, keeps it, and looks for a missin
   expect(memoryDirOf(() => false)).toBeUndefined();
 });
 
-it('finds scripts, and nothing where the shell names no resources folder', () => {
+it('finds scripts, and nothing where Electron names no resources folder', () => {
   Object.assign(kitRoots, { resources: undefined });
   const script = join(kitRoots.base, 'ai/brain-kit/check.py');
   expect(findKitFile('check.py', ['resources/ai/brain-kit', 'base/ai/brain-kit'])).toBeUndefined();

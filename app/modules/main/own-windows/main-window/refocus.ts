@@ -32,7 +32,7 @@ export function refocusDeeply(window: BrowserWindow): void {
   });
 }
 
-/** The shell takes a change and its reversal for two events only when a turn of the loop lies between them. */
+/** Electron takes a change and its reversal for two events only when a turn of the loop lies between them. */
 function onNextTurn(window: BrowserWindow, action: (page: WebContents) => void): void {
   setImmediate(() => {
     try {

@@ -27,7 +27,7 @@ export function nameDesktopClient(version: string): void {
   });
 }
 
-const PAGE_SHELLS = ['chat', 'group-chat'].map(
+const LOCAL_PAGES = ['chat', 'group-chat'].map(
   name => `${pathToFileURL(join(programDir, 'renderer', name)).href}/`,
 );
 
@@ -39,16 +39,16 @@ function leadsElsewhere(address: string): boolean {
 }
 
 /**
- * Looks at what pages load. Local pages may load files, but none of a stranger's machine. The page shells name the
+ * Looks at what pages load. Local pages may load files, but none of a stranger's machine. They name the
  * development cloud as the source of their scripts: where another one is configured they are served from there, since
  * any program of the machine could listen on the development port.
  */
 export function watchPageRequests(cloudUrl: string): void {
   session.defaultSession.webRequest.onBeforeRequest(({ url, webContents }, proceed) => {
     if (leadsElsewhere(url)) return proceed({ cancel: true });
-    const isForShells = cloudUrl !== DEVELOPMENT_CLOUD_URL && url.startsWith(`${DEVELOPMENT_CLOUD_URL}/`);
-    const page = isForShells ? (webContents?.getURL() ?? '') : '';
-    const ofShell = PAGE_SHELLS.some(shell => page.startsWith(shell));
-    proceed(ofShell ? { redirectURL: cloudUrl + url.slice(DEVELOPMENT_CLOUD_URL.length) } : {});
+    const asksDevelopment = cloudUrl !== DEVELOPMENT_CLOUD_URL && url.startsWith(`${DEVELOPMENT_CLOUD_URL}/`);
+    const page = asksDevelopment ? (webContents?.getURL() ?? '') : '';
+    const isLocal = LOCAL_PAGES.some(folder => page.startsWith(folder));
+    proceed(isLocal ? { redirectURL: cloudUrl + url.slice(DEVELOPMENT_CLOUD_URL.length) } : {});
   });
 }

@@ -123,8 +123,8 @@ it('names the program on every request, whatever the page says', () => {
   });
 });
 
-it('serves the scripts of the local page shells from the configured cloud, and no file of other machines', () => {
-  const shell = `${pathToFileURL(join(programDir, 'renderer', 'chat', 'index.html')).href}?floating=1`;
+it('serves the scripts of the local pages from the configured cloud, and no file of other machines', () => {
+  const page = `${pathToFileURL(join(programDir, 'renderer', 'chat', 'index.html')).href}?floating=1`;
   const answerTo = (url: string, page: string) => {
     const proceed = vi.fn();
     const webContents = { getURL: () => page } as WebContents;
@@ -132,11 +132,11 @@ it('serves the scripts of the local page shells from the configured cloud, and n
     return proceed.mock.lastCall![0];
   };
   const script = 'http://localhost:3456/public/vqr-core.js?v=2';
-  expect(answerTo(script, shell)).toEqual({ redirectURL: `${CLOUD}/public/vqr-core.js?v=2` });
+  expect(answerTo(script, page)).toEqual({ redirectURL: `${CLOUD}/public/vqr-core.js?v=2` });
   expect(answerTo(script, `${CLOUD}/chat`)).toEqual({});
-  expect(answerTo('http://localhost:34567/x', shell)).toEqual({});
-  expect(answerTo('file:///C:/pictures/a.png', shell)).toEqual({});
-  expect(answerTo('file://elsewhere.example/share/a.png', shell)).toEqual({ cancel: true });
+  expect(answerTo('http://localhost:34567/x', page)).toEqual({});
+  expect(answerTo('file:///C:/pictures/a.png', page)).toEqual({});
+  expect(answerTo('file://elsewhere.example/share/a.png', page)).toEqual({ cancel: true });
 });
 
 it('closes the floating windows with itself', async () => {

@@ -13,14 +13,14 @@ afterAll(() => cloud.close());
 const browser = await startBrowser();
 
 /** The pages name the development cloud's fixed port; here it has another one. */
-async function open(shell: string, script = ''): Promise<Page> {
+async function open(name: string, script = ''): Promise<Page> {
   const page = await browser.newPage();
   await page.route(`${DEVELOPMENT_CLOUD_URL}/**`, async route => {
     const url = route.request().url().replace(DEVELOPMENT_CLOUD_URL, cloud.url);
     await route.fulfill({ response: await route.fetch({ url }) });
   });
   await page.addInitScript(script);
-  await page.goto(`${pathToFileURL(join(renderer, shell, 'index.html'))}?id=desktop`);
+  await page.goto(`${pathToFileURL(join(renderer, name, 'index.html'))}?id=desktop`);
   return page;
 }
 
