@@ -2,6 +2,7 @@
 // while the program runs, and every caller gets by without them.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type * as assertionsRunner from '../../../../ai/brain-kit/assertions-runner';
 import type * as anomalyScanner from '../../../../ai/server/anomaly-scanner';
 import type * as brainLifecycle from '../../../../ai/tools/brain-lifecycle';
 import type * as brainLock from '../../../../ai/tools/brain-lock';
@@ -18,11 +19,11 @@ import { programDir } from '../../../program';
 
 /** The modules by file name. */
 interface KitModules {
-  'assertions-runner': { parseLine(line: string): unknown };
+  'anomaly-scanner': typeof anomalyScanner;
+  'assertions-runner': typeof assertionsRunner;
   'brain-lifecycle': typeof brainLifecycle;
   'brain-lock': typeof brainLock;
   'brain-memory': typeof brainMemory;
-  'anomaly-scanner': typeof anomalyScanner;
   'brain-paths': typeof brainPaths;
   'brain-ticket': typeof brainTicket;
   'brain-unauthorized': typeof brainUnauthorized;
