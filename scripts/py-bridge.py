@@ -50,7 +50,9 @@ def serve(requests):
     for line in requests:
         try:
             request = json.loads(line)
-        except ValueError:
+        except (ValueError, RecursionError):
+            request = None
+        if not isinstance(request, dict):
             print("unreadable request", file=sys.stderr)
             continue
         if request.get("cmd") == "shutdown":

@@ -18,6 +18,7 @@ const answer = (id, data) => JSON.stringify({ id, ok: true, data }) + '\\n';
 require('node:readline').createInterface({ input: process.stdin }).on('line', line => {
   const { id, cmd, args = {} } = JSON.parse(line);
   if (args.do === 'keep silent') return;
+  if (args.do === 'hang') Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, args.ms);
   if (args.do === 'die') return process.stderr.write('追踪: 内存不足\\n', () => process.exit(7));
   if (args.do === 'close the input') {
     closeSync(0);
@@ -89,6 +90,46 @@ describe('with the process running', () => {
     await bridge.start();
     await expect(bridge.send('x', { do: 'keep silent' }, 20)).rejects.toThrow('Python 命令超时 (20ms)');
     await expect(bridge.send('x', { a: 1 })).resolves.toEqual({ a: 1 });
+  });
+
+  describe('that hangs', () => {
+    const passes = (milliseconds: number) => vi.advanceTimersByTime(milliseconds);
+    /** A request that the process doesn't come to an end with for so long. */
+    const hang = async (ms?: number) => {
+      const hanging = bridge.send('x', { do: 'hang', ms }, 1000).catch(messageOf);
+      passes(1000);
+      expect(await hanging).toBe('Python 命令超时 (1000ms)');
+    };
+    let before: number;
+    beforeEach(async () => {
+      await bridge.start();
+      before = launches();
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    });
+    afterEach(() => vi.useRealTimers());
+
+    it('is left alone when it was only slow', async () => {
+      await hang(100);
+      expect(await bridge.send('x', { a: 1 })).toEqual({ a: 1 });
+      passes(5000);
+      expect(launches()).toBe(before);
+    });
+
+    it('is replaced when others meet it, which are sent again, but not while it makes a film', async () => {
+      const film = bridge.send('video_op', { do: 'keep silent', outDir: '/' }, 60_000).catch(messageOf);
+      await hang();
+      const refused = bridge.send('x', {}, 20_000).catch(messageOf);
+      passes(20_000);
+      expect(await refused).toContain('超时');
+      expect(launches()).toBe(before);
+      passes(40_000);
+      expect(await film).toContain('超时');
+
+      const answers = [1, 2].map(a => bridge.send('x', { a }));
+      passes(5000);
+      expect(await Promise.all(answers)).toEqual([{ a: 1 }, { a: 2 }]);
+      expect(launches()).toBe(before + 1);
+    });
   });
 
   it('fails all requests of a process that dies and starts another one', async () => {
