@@ -1,8 +1,8 @@
 // Clears away the temporary files that programs have registered with a project.
-import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { lstatSync, mkdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { readRecord, writeRecord } from '../../app/modules/main/files/json-file';
 import { renameWhenFreeSync } from '../../app/modules/main/files/rename';
-import { replaceFileSync } from '../../app/modules/main/files/replace-file';
 import { wayInside } from '../../app/modules/main/files/way-inside';
 import { brainEntry } from './brain-paths';
 import { appendRecords } from './json-lines';
@@ -18,32 +18,24 @@ interface Leftover {
 const KEPT_MS = 24 * 60 * 60 * 1000;
 
 const manifestOf = (root: string) => brainEntry(root, 'tmp-manifest.json');
-
-function readManifest(root: string): Leftover[] {
-  const file = manifestOf(root);
-  return existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as Leftover[]) : [];
-}
-
-function writeManifest(root: string, leftovers: Leftover[]) {
-  const file = manifestOf(root);
-  mkdirSync(dirname(file), { recursive: true });
-  replaceFileSync(file, JSON.stringify(leftovers, null, 2));
-}
+const readLeftovers = (root: string) =>
+  readRecord<{ leftovers: Leftover[] }>(manifestOf(root))?.leftovers ?? [];
+const writeLeftovers = (root: string, leftovers: Leftover[]) => writeRecord(manifestOf(root), { leftovers });
 
 export function register(root: string, file: string) {
-  const others = readManifest(root).filter(leftover => leftover.file !== file);
-  writeManifest(root, [...others, { file, at: Date.now() }]);
+  const others = readLeftovers(root).filter(leftover => leftover.file !== file);
+  writeLeftovers(root, [...others, { file, at: Date.now() }]);
 }
 
 /** Moves what was registered more than a day ago into the archive, where it can still be found. */
 export function sweepAll(root: string): { cleared: string[] } {
-  const leftovers = readManifest(root);
+  const leftovers = readLeftovers(root);
   const now = Date.now();
   const archive = join(brainEntry(root, 'tmp-archive'), String(now));
   const cleared = leftovers.filter(({ file, at }) => now - at > KEPT_MS && clear(root, file, archive));
   const files = cleared.map(({ file }) => file);
   if (files.length === 0) return { cleared: files };
-  writeManifest(
+  writeLeftovers(
     root,
     leftovers.filter(leftover => !cleared.includes(leftover)),
   );

@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../app/common/attempt';
+import { readRecord, writeRecord } from '../../app/modules/main/files/json-file';
 import { replaceFileSync } from '../../app/modules/main/files/replace-file';
 import { memoryDir } from './brain-paths';
 
@@ -79,13 +80,13 @@ export function list(root: string, userRoot?: string | null): MemoryList {
 export function ops(root: string, operation: MemoryOperation, userRoot?: string | null): MemoryResult {
   const { type, i, text, newText = '', to = type === 'keep' ? 'L2' : undefined } = operation;
   const folders = { root, userRoot };
-  finishMove(folders);
+  attempt(() => finishMove(folders));
 
   const from: Place | undefined = type === 'keep' || type === 'discard' ? 'review' : operation.layer;
   const file = from && PLACES[from]?.fileIn(folders);
   if (!file) return { ok: false, error: '没有这一层记忆' };
   const entry = readEntries(file)[i];
-  if (entry?.text !== text) return { ok: false, error: '这条记忆已经变了，请刷新后再试' };
+  if (!entry || entry.text !== text) return { ok: false, error: '这条记忆已经变了，请刷新后再试' };
 
   switch (type) {
     case 'delete':
@@ -157,16 +158,14 @@ const pendingMove = ({ root, userRoot }: Folders) =>
 
 /** Two files change: what is to be done is written down first, so that a crash between them leaves no entry twice. */
 function moveLine(folders: Folders, move: Move) {
-  const pending = pendingMove(folders);
-  mkdirSync(dirname(pending), { recursive: true });
-  replaceFileSync(pending, JSON.stringify(move));
+  writeRecord(pendingMove(folders), move);
   finishMove(folders);
 }
 
 function finishMove(folders: Folders) {
   const pending = pendingMove(folders);
-  if (!existsSync(pending)) return;
-  const move = JSON.parse(readFileSync(pending, 'utf8')) as Move;
+  const move = readRecord<Move>(pending);
+  if (!move) return;
   // A file that came with a project speaks for that project only.
   const places = { ...folders, root: folders.userRoot ? move.root : folders.root };
   const source = PLACES[move.from].fileIn(places);

@@ -1,9 +1,8 @@
 // Knows where a project's code may be pushed to, and notes it in the security log when it could go elsewhere.
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { attempt } from '../../app/common/attempt';
-import { replaceFileSync } from '../../app/modules/main/files/replace-file';
+import { readRecord, writeRecord } from '../../app/modules/main/files/json-file';
 import { guessType } from './push-address';
 import { append, type SecurityEvent } from './security-audit';
 
@@ -37,10 +36,7 @@ const EMPTY: Whitelist = { status: 'draft', frozenAt: null, entries: [], remotes
 export const whitelistFile = (root: string) => join(root, '.vqr', 'exfil-whitelist.json');
 
 /** Fails on a file that the user has damaged, so that nothing overwrites it. */
-export function readWhitelist(root: string): Whitelist {
-  const file = whitelistFile(root);
-  return existsSync(file) ? { ...EMPTY, ...JSON.parse(readFileSync(file, 'utf8')) } : EMPTY;
-}
+export const readWhitelist = (root: string): Whitelist => ({ ...EMPTY, ...readRecord(whitelistFile(root)) });
 
 /** With `freeze`, the project's present remotes become the confirmed ones. */
 export function writeWhitelist(
@@ -49,9 +45,7 @@ export function writeWhitelist(
 ): Whitelist {
   const whitelist = { ...readWhitelist(root), ...changes };
   if (freeze) Object.assign(whitelist, confirmRemotes(whitelist, pushRemotes(root)));
-  const file = whitelistFile(root);
-  mkdirSync(dirname(file), { recursive: true });
-  replaceFileSync(file, `${JSON.stringify(whitelist, null, 2)}\n`);
+  writeRecord(whitelistFile(root), whitelist);
   return whitelist;
 }
 

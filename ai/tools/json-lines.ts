@@ -1,18 +1,13 @@
 // Logs of the project brain: one JSON record a line.
-import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isRecord } from '../../app/common/is-record';
+import { makeFolder } from '../../app/modules/main/files/make-folder';
 
-/** A line that a crash cut short ends here, so that it spoils no later one. */
+/** The line end comes first: a line that a crash cut short spoils no other. */
 export function appendRecords(file: string, ...records: object[]) {
-  mkdirSync(dirname(file), { recursive: true });
-  const lines = records.map(record => `${JSON.stringify(record)}\n`);
-  appendFileSync(file, (endsWithinLine(file) ? '\n' : '') + lines.join(''));
-}
-
-function endsWithinLine(file: string): boolean {
-  const last = existsSync(file) ? readFileSync(file).at(-1) : undefined;
-  return last !== undefined && last !== 0x0a;
+  makeFolder(dirname(file));
+  appendFileSync(file, records.map(record => `\n${JSON.stringify(record)}`).join(''));
 }
 
 /** Damaged lines are left out; a missing file has none. */

@@ -82,7 +82,7 @@ it('tells whose place an address is', () => {
     join(home, '.ssh', 'config'),
     'Host work build\n  HostName 203.0.113.7\nHost hub\n HostName=github.com\n',
   );
-  vi.stubEnv('HOME', home);
+  for (const name of ['HOME', 'USERPROFILE']) vi.stubEnv(name, home);
   const types = {
     '/srv/git/app.git': 'local',
     'D:\\backup\\app.git': 'local',

@@ -22,7 +22,7 @@ const change = (file: string) => record(root, { file, reason: 'no-lock', holders
 it('counts the changes that no lock covered, past a line that a crash cut short', () => {
   expect(count(root)).toEqual({ total: 0, files: 0, latest: undefined });
   change('src/a.js');
-  appendFileSync(brain('unauthorized.jsonl'), '{"file":"src/');
+  appendFileSync(brain('unauthorized.jsonl'), '\n{"file":"src/');
   change('src/b.js');
   change('src/a.js');
   expect(count(root)).toMatchObject({ total: 3, files: 2, latest: { file: 'src/a.js', reason: 'no-lock' } });
