@@ -19,6 +19,8 @@ export interface SavedLogin {
 
 const LOGIN_KEY = 'config';
 const BACKUP_MARK = '.bak-';
+/** Not that of a copy which a killed program left half written. */
+const BACKUP_NAME = /^storage\.json\.bak-[\dT-]+$/;
 const BACKUPS_KEPT = 3;
 // The file holds the login.
 const OWNER_ONLY = { mode: 0o600 };
@@ -45,7 +47,7 @@ export function backUpStore(): string {
 
 function pruneBackups(): void {
   const folder = dirname(storeFile());
-  const backups = readdirSync(folder).filter(name => name.startsWith(`storage.json${BACKUP_MARK}`));
+  const backups = readdirSync(folder).filter(name => BACKUP_NAME.test(name));
   for (const name of backups.sort().reverse().slice(BACKUPS_KEPT)) rmSync(join(folder, name));
 }
 

@@ -1,5 +1,6 @@
 // What stands at a path. Whatever can't be looked at counts as missing.
-import { statSync } from 'node:fs';
+import { type Stats, statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { attempt } from '../../../common/attempt';
 
 const statusOf = (path: string) => attempt(() => statSync(path));
@@ -13,3 +14,10 @@ export function fileSize(path: string): number | undefined {
 }
 
 export const isFile = (path: string): boolean => fileSize(path) !== undefined;
+
+/** Fails for what is no file and no folder: a pipe or a device may keep its reader waiting for ever, or never end. */
+export async function plainFileStatus(path: string): Promise<Stats> {
+  const status = await stat(path);
+  if (status.isFile() || status.isDirectory()) return status;
+  throw new Error(`「${path}」不是文件，而是管道或设备`);
+}

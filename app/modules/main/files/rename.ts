@@ -6,15 +6,19 @@ import { sleep } from '../../../common/sleep';
 const PAUSES_MS = [10, 40, 150, 300];
 const HELD = ['EACCES', 'EPERM', 'EBUSY'];
 
+export const isHeld = (error: unknown) => HELD.includes((error as NodeJS.ErrnoException).code ?? '');
+
 /** How long to wait for the next try. Fails as the rename did when another one is no use. */
 function pauseAfter(error: unknown, tries: number): number {
   const pause = PAUSES_MS[tries];
-  if (pause === undefined || !HELD.includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+  if (pause === undefined || !isHeld(error)) throw error;
   return pause;
 }
 
-export async function renameWhenFree(from: string, to: string) {
+/** An error that `onTry` throws ends the wait. */
+export async function renameWhenFree(from: string, to: string, onTry: () => void = () => {}) {
   for (let tries = 0; ; tries++) {
+    onTry();
     try {
       return await rename(from, to);
     } catch (error) {

@@ -1,10 +1,8 @@
 // Replaces a file as a whole: whoever reads it finds the old content or the new one, never a part.
-import { randomBytes } from 'node:crypto';
 import {
   accessSync,
   closeSync,
   constants,
-  existsSync,
   fchmodSync,
   fsyncSync,
   ftruncateSync,
@@ -16,17 +14,10 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { access, copyFile, open, readFile, realpath, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { open, realpath, rm, stat } from 'node:fs/promises';
 import { attempt } from '../../../common/attempt';
+import { partFileFor } from './part-file';
 import { renameWhenFree, renameWhenFreeSync } from './rename';
-
-/** Lies beside the target. Long names are cut: the temporary name must not exceed what the file system takes. */
-const temporaryName = (target: string) =>
-  join(
-    dirname(target),
-    `${basename(target).slice(0, 64)}.tmp-${process.pid}-${Date.now()}-${randomBytes(3).toString('hex')}`,
-  );
 
 export interface ReplaceOptions {
   /** Permission bits of a file that does not exist yet; an existing file keeps its own. */
@@ -40,7 +31,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, op
     status => status.mode & 0o777,
     () => options.mode,
   );
-  const temporary = temporaryName(target);
+  const temporary = partFileFor(target);
   try {
     const file = await open(temporary, 'wx', mode);
     try {
@@ -62,7 +53,7 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
   const target = attempt(() => realpathSync(path)) ?? path;
   const existing = attempt(() => statSync(target));
   const mode = existing ? existing.mode & 0o777 : options.mode;
-  const temporary = temporaryName(target);
+  const temporary = partFileFor(target);
   try {
     const file = openSync(temporary, 'wx', mode);
     try {
@@ -80,7 +71,8 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
 
 /** The folder takes no new file, or another program holds the old one open. */
 const NO_NEIGHBOUR = new Set(['EACCES', 'EPERM', 'EBUSY', 'EROFS']);
-const takesNoNeighbour = (error: unknown) => NO_NEIGHBOUR.has((error as NodeJS.ErrnoException).code ?? '');
+export const takesNoNeighbour = (error: unknown) =>
+  NO_NEIGHBOUR.has((error as NodeJS.ErrnoException).code ?? '');
 
 /**
  * For the user's own files, anywhere on the machine. A file's own write protection holds, and where no other file can
@@ -101,7 +93,7 @@ export function overwriteFileSync(path: string, content: string | Uint8Array) {
 }
 
 /** The old content waits in memory and is put back when the new one can't be written whole. */
-function changeInPlace(path: string, content: string | Uint8Array) {
+export function changeInPlace(path: string, content: string | Uint8Array) {
   const old = readFileSync(path);
   const file = openSync(path, 'r+');
   try {
@@ -130,22 +122,4 @@ function writeWhole(file: number, content: string | Uint8Array) {
 /** Some network and virtual drives can't flush, and take the file all the same. Only a loss of content counts. */
 function onFailedFlush(error: NodeJS.ErrnoException) {
   if (['EIO', 'ENOSPC', 'EDQUOT'].includes(error.code ?? '')) throw error;
-}
-
-/** Copies a file of any size. One that is already there keeps its content until the copy is whole. */
-export async function copyOverFile(from: string, to: string) {
-  const target = await realpath(to).catch(() => to);
-  const exists = existsSync(target);
-  if (exists) await access(target, constants.W_OK);
-  const temporary = temporaryName(target);
-  try {
-    await copyFile(from, temporary);
-    await renameWhenFree(temporary, target);
-  } catch (error) {
-    await rm(temporary, { force: true });
-    if (!takesNoNeighbour(error)) throw error;
-    // A copy that fails on its way would take the file in its place with it.
-    if (exists) changeInPlace(target, await readFile(from));
-    else await copyFile(from, target);
-  }
 }

@@ -61,6 +61,15 @@ export function guard(toolName: string, call: FileCall): void {
   }
 }
 
+/** For a tool that has to wait: the answer throws the refusal when the file is no longer as it is now. */
+export function lookAt(toolName: string, path: string): () => void {
+  const before = _fingerprint(path);
+  return () => {
+    const now = _fingerprint(path);
+    if (now && now !== before) throw refusal('WRITE_STALE_VERSION', toolName, path);
+  };
+}
+
 function refusal(code: keyof typeof REFUSALS, toolName: string, path: string): Error {
   const { label, message } = REFUSALS[code];
   _logBlockedAction({ tool: `${toolName}(${label})`, path, reason: code });

@@ -117,12 +117,15 @@ function spillName(tag: string): string {
 /** Lines of a Python traceback that frame the error without naming it. */
 const TRACEBACK_FRAME = /^(File ".*", line \d|\^+$|During handling of the above exception|Traceback)/;
 
+/** A program may print all that it knows in one line. */
+const LAST_LINE_CAP = 1000;
+
 /** Looks from the end: a long output has millions of lines. */
 export function _lastMeaningfulLine(text: string): string {
   for (let end = text.length; end > 0; ) {
     const start = text.lastIndexOf('\n', end - 1) + 1;
     const line = text.slice(start, end).trim();
-    if (line && !TRACEBACK_FRAME.test(line)) return line;
+    if (line && !TRACEBACK_FRAME.test(line)) return line.slice(0, LAST_LINE_CAP);
     end = start - 1;
   }
   return '';

@@ -132,16 +132,17 @@ async function resultOf(run: ShellRun, end: ChildRun, verdict: CommandVerdict): 
 
 /** A command that ended well may still have failed at what it was for. */
 async function checkWork(
-  { command, cwd }: ShellRun,
+  run: ShellRun,
   outputs: Pick<CommandResult, 'stdout' | 'stderr' | 'cwd' | 'sandboxDir'>,
 ): Promise<CommandResult> {
+  const { command, cwd } = run;
   const unwritten = _fakeSuccessWriteTarget(command, cwd);
   if (unwritten) {
     const error = `写文件结果校验失败：目标文件为空或不存在（${unwritten}）。可能是 HTML 特殊符号（@keyframes 等）与命令行转义撞车导致的"假成功"——请改用 write 工具（path+content）写文件，不要用 exec 拼命令写。`;
     return { success: false, exitCode: 0, ...outputs, error };
   }
   const video = _hfRenderOutput(command, cwd);
-  const { fatal, warn } = video ? await _hfPostRenderVerify(video) : {};
+  const { fatal, warn } = video ? await _hfPostRenderVerify(video, watchRun(run).onStart) : {};
   if (fatal) return { success: false, exitCode: 1, ...outputs, error: fatal };
   const result = { success: true, exitCode: 0, ...outputs };
   if (!warn) return result;

@@ -1,6 +1,7 @@
 // The tool that moves or renames a file or a folder.
 import { realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { endIfCancelled } from '../../../common/heartbeat';
 import { isFolder } from '../files/file-kind';
 import { makeFolder } from '../files/make-folder';
 import { renameWhenFree } from '../files/rename';
@@ -45,7 +46,7 @@ export default defineTool({
         throw new Error(`「${to}」是已有的目录`);
       }
       makeFolder(dirname(to));
-      await renameWhenFree(from, to);
+      await renameWhenFree(from, to, () => endIfCancelled(ctx));
       return { success: true };
     } catch (error) {
       return failedTo('移动', from, error);

@@ -33,10 +33,13 @@ describe('storage.json', () => {
   });
 
   it('keeps the three newest copies of what was there before a change', () => {
+    const part = `storage.json.bak-2027-01-01T00-00-00.tmp-${process.ppid}-1767000000000-0a1b2c`;
+    writeFileSync(join(folder, part), '');
     for (const value of [1, 2, 3, 4, 5, 6]) {
       setValue('n', value);
       vi.setSystemTime(Date.now() + 1000);
     }
+    rmSync(join(folder, part));
     expect(backups().sort()).toEqual(
       ['12', '13', '14'].map(second => `storage.json.bak-2026-10-08T06-05-${second}`),
     );

@@ -10,10 +10,10 @@ import fs, {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { copyOverFile } from '../../../../app/modules/main/files/copy-file';
 import {
-  copyOverFile,
   overwriteFileSync,
   replaceFile,
   replaceFileSync,
@@ -75,6 +75,8 @@ describe('a file of the user', () => {
         };
       }
       require(module).overwriteFileSync(target, 'new text');`;
+    const another = join(folder, `other.txt.tmp-${process.ppid}-1767000000000-0a1b2c`);
+    writeFileSync(another, 'being written by a program that runs');
     const killAt = async (step: number) => {
       const target = `${file}${step}`;
       writeFileSync(target, 'old');
@@ -88,6 +90,9 @@ describe('a file of the user', () => {
       ['SIGKILL', 'new text'],
       [null, 'new text'],
     ]);
+
+    overwriteFileSync(file, 'the next write into the folder removes what they left');
+    expect(readdirSync(folder).filter(name => name.includes('.tmp-'))).toEqual([basename(another)]);
   });
 
   const write = fs.writeSync;

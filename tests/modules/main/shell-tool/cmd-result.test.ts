@@ -46,6 +46,12 @@ describe('judgeCommandResult', () => {
     expect(note).not.toContain('HuggingFace');
   });
 
+  it('keeps a last line of any length short', () => {
+    const { note } = judgeCommandResult({ exitCode: 1, stderr: `reason ${'x'.repeat(3_000_000)}` });
+    expect(note).toContain('reason xxx');
+    expect(note.length).toBeLessThan(2000);
+  });
+
   describe('with a long output', () => {
     beforeEach(() => void vi.stubEnv('TMPDIR', mkdtempSync(join(tmpdir(), 'spill-'))));
     afterEach(() => void vi.unstubAllEnvs());

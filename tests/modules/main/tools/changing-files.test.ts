@@ -6,6 +6,7 @@ import fs, {
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -100,6 +101,22 @@ describe('the permission step', () => {
 
       expect((await run(tool, params(), {}, 'allow')).result.success).toBe(true);
       expect(existsSync(outside) ? textOf(outside) : null).toBe(tool === 'delete' ? null : 'new');
+    },
+  );
+
+  it.each(cases.slice(0, 4))(
+    'never lets a %s undo what the user did while the card was open',
+    async (tool, params) => {
+      writeFileSync(outside, 'old');
+      await run('read', { path: outside });
+      const progress = ({ pendingId }: ProgressEvent) => {
+        if (!pendingId) return;
+        writeFileSync(outside, 'old, and more');
+        queueMicrotask(() => answer(pendingId, 'allow'));
+      };
+      const { result } = await run(tool, params(), { progress });
+      expect(result.error?.message).toContain('又被改动过');
+      expect(textOf(outside)).toBe('old, and more');
     },
   );
 
@@ -208,6 +225,7 @@ describe('edit', () => {
     ['a text that is not there', 'aaa', { old_string: 'b' }, /未找到要替换的文本$/],
     ['an empty text', 'aaa', { old_string: '' }, /未找到要替换的文本$/],
     ['one of several places', 'a a a', { old_string: 'a' }, /出现了 3 次/],
+    ['to store half a character', 'a', { old_string: 'a', new_string: 'a\ud83d' }, /残缺字符/],
     [
       'binary content',
       Buffer.from('title \xff\xd8\x00\x81\x20', 'latin1'),
@@ -343,6 +361,7 @@ describe('copy, move and delete', () => {
   it.each([
     ['copy', { from: 'none', to: 'x' }, /「.*none」不存在——先 ls 确认真实路径再复制/],
     ['copy', { from: '.', to: 'x' }, /^复制失败: /],
+    ['copy', { from: '/dev/zero', to: 'x' }, /^复制失败: .*不是文件，而是管道或设备/],
     ['move', { from: 'none', to: 'x' }, /「.*none」不存在——先 ls 确认真实路径再移动/],
     ['delete', { path: 'none' }, /「.*none」不存在（可能已删过或路径写错）——先 ls 确认真实路径再删/],
     ['delete', { path: ' ', recursive: true }, /「」不存在/],
@@ -350,5 +369,62 @@ describe('copy, move and delete', () => {
     const { result } = await run(tool, params, {}, 'allow');
     expect(result.error?.message).toMatch(message);
     expect(existsSync(workspace)).toBe(true);
+  });
+
+  it('delete says what is in use, after one more try around the whole', async () => {
+    mkdirSync(join(workspace, 'a', 'b'), { recursive: true });
+    const program = put('a/b/running.exe');
+    put('a/other.txt');
+    const fail = (code: string) => Object.assign(new Error(code), { code, path: program });
+    const { unlink, open } = fs.promises;
+    const tries = vi.spyOn(fs.promises, 'unlink').mockImplementation(async path => {
+      if (path === program) throw fail('EPERM');
+      return unlink(path);
+    });
+    vi.spyOn(fs.promises, 'open').mockImplementation(async (path, ...rest) => {
+      if (path === program) throw fail('EBUSY');
+      return open(path, ...rest);
+    });
+    const { result } = await run('delete', { path: 'a', recursive: true });
+    expect(result.error?.message).toMatch(/「.*ws\/a」正被占用/);
+    expect(tries.mock.calls.filter(([path]) => path === program)).toHaveLength(2);
+    expect(readdirSync(join(workspace, 'a'))).toEqual(['b']);
+  });
+});
+
+describe('long work', () => {
+  const large = () => {
+    truncateSync(put('large'), 65 * 1024 * 1024);
+    return { from: 'large', to: 'copied' };
+  };
+  const many = () => {
+    mkdirSync(join(workspace, 'many'));
+    for (let index = 0; index < 40; index++) put(`many/${index}`);
+    return { path: 'many', recursive: true };
+  };
+
+  it.each([
+    ['copy', 1, large, ['large']],
+    ['copy', 0, () => ({ from: put('small'), to: 'copied' }), ['small']],
+    ['move', 0, () => ({ from: put('a'), to: 'moved' }), ['a']],
+    ['delete', 1, many, ['many']],
+  ])('of a %s ends with the cancel after step %i', async (tool, before, params, left) => {
+    let steps = 0;
+    const { result } = await run(tool, params(), { isCancelled: () => ++steps > before });
+    expect(result.success).toBe(false);
+    expect(readdirSync(workspace)).toEqual(left);
+    expect(steps).toBeLessThan(10);
+  });
+
+  it.each([
+    ['copy', large, /^已复制 \d+MB$/],
+    ['delete', many, /^已删除 \d+ 项$/],
+  ])('of a %s gives signs of life', async (tool, params, note) => {
+    let now = 0;
+    vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000));
+    const { result, events } = await run(tool, params());
+    expect(result.success).toBe(true);
+    expect(events.length).toBeGreaterThan(2);
+    expect(events[0]).toMatchObject({ tool, phase: 'heartbeat', note: expect.stringMatching(note) });
   });
 });

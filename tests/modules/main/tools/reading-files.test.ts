@@ -202,6 +202,19 @@ describe('grep', () => {
     expect([matches.length, rest]).toEqual([200, expect.objectContaining({ total: 200, truncated: true })]);
   });
 
+  it('says that there may be more than 200 matches in one file', async () => {
+    const path = put('long.log', 'match\n'.repeat(201));
+    expect(await search({ path, pattern: 'match' })).toMatchObject({ total: 200, truncated: true });
+  });
+
+  it('gives what it found beside what nobody may read', async () => {
+    const result = await search({ path: '/proc/sys/vm', pattern: '^[0-9]' });
+    expect(result).toMatchObject({ success: true, truncated: true });
+    expect(result['total']).toBeGreaterThan(0);
+    const failed = await search({ path: '/proc/sys/vm', pattern: 'nowhere' });
+    expect(failed.error?.message).toMatch(/码2.*Permission denied/);
+  });
+
   it.each([
     [{ pattern: '(' }, /^执行失败：ripgrep 搜索失败\(码2\): .*regex parse error/s],
     [{ pattern: 'x', path: 'none' }, /ripgrep 搜索失败\(码2\): .*none: No such file/],
