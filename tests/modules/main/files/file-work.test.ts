@@ -18,7 +18,10 @@ let onCard: (event: ProgressEvent) => unknown;
 const onEvent = vi.fn((_channel: string, event: ProgressEvent) => {
   if (event.phase === 'blocked') queueMicrotask(() => onCard(event));
 });
-const mainWindow = { isDestroyed: () => false, webContents: { send: onEvent } } as unknown as BrowserWindow;
+const mainWindow = {
+  isDestroyed: () => false,
+  webContents: { send: onEvent, on: vi.fn() },
+} as unknown as BrowserWindow;
 register({ channels, mainWindow, writeLog: () => {} } as unknown as HandlerDeps);
 
 beforeEach(() => vi.stubEnv('HOME', root));
@@ -47,7 +50,8 @@ it('works through a workspace', async () => {
     { matches: [{ line: 2 }, { line: 2 }] },
     { total: 2 },
     {},
-    { entries: [{ name: 'c.md', type: 'file' }] },
+    // The new files joined the lock of the conversation.
+    { entries: [{ name: '.vqr' }, { name: 'c.md', type: 'file' }] },
     { content: 'second' },
   ]);
 });
