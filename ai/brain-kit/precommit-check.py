@@ -131,7 +131,7 @@ def assertions():
     user_folder = os.environ.get("VQR_USER_BRAIN", "").strip()
     if user_folder:
         files.append(os.path.join(user_folder, "G-assertions.md"))
-    lines = [line for file in files for line in re.sub("<!--.*?-->", "", text_of(file), flags=re.S).splitlines()]
+    lines = [line for file in files for line in re.sub("<!--.*?-->", "", text_of(file), flags=re.S).split("\n")]
     return [assertion for assertion in map(parse_line, lines) if assertion]
 
 

@@ -22,7 +22,9 @@ export const LANGUAGES: readonly Language[] = [
     // A package is a folder with all its files; tests belong to it, but nobody needs them.
     folderFile: /(?<!_test)$/,
     references: text =>
-      [...text.matchAll(/^\s*(?:import\s+)?(?:[\w.]+\s+)?"([^"\n]+)"\s*$/gm)].map(([, path]) => path!),
+      [...text.matchAll(/^[ \t]*(?:import[ \t]+)?(?:[\w.]+[ \t]+)?"([^"\n]+)"[ \t]*\r?$/gm)].map(
+        ([, path]) => path!,
+      ),
   },
   { extensions: ['rs'], folderFile: /^(?:mod|lib)$/, references: rustReferences },
   {
