@@ -73,7 +73,7 @@ export const STEPS: Station[] = [
   {
     k: '7_selfcheck',
     n: '自检',
-    i: '✅',
+    i: '🧪',
     desc: '对照全局自检清单逐条核对，并真的跑一遍',
     by: 'agent',
     fixHint: '跑测试或实际运行；evidence 每行以清单里某条的原文开头，再写这次怎么做的、结果是什么',

@@ -1,4 +1,4 @@
-// What the agent may do and where: the permission mode and the workspace folder of the coming runs.
+// What the agent may do, how and where: the permission mode, the kind of work and the workspace folder of the coming runs.
 import { desktop, savedWorkspace } from './desktop';
 import { create, icon, openAbove } from './dom';
 import type { Access } from './runs';
@@ -8,6 +8,23 @@ const MODES = {
   'workspace-write': '工作区内修改',
   'danger-full-access': '完全访问',
 };
+
+/** Programs are written station by station, or straight away. */
+const KINDS_OF_WORK: Record<string, Pick<Access, 'preset' | 'fast_mode'>> = {
+  普通任务: { preset: undefined, fast_mode: false },
+  编程: { preset: 'minimal', fast_mode: false },
+  '编程 ⚡ 快速': { preset: 'minimal', fast_mode: true },
+};
+
+function createWorkChoice(access: Access): HTMLElement {
+  const choice = create(
+    'select',
+    { title: '任务类型' },
+    ...Object.keys(KINDS_OF_WORK).map(name => create('option', {}, name)),
+  );
+  choice.addEventListener('change', () => Object.assign(access, KINDS_OF_WORK[choice.value]));
+  return create('label', { className: 'chip' }, icon('check'), choice);
+}
 
 export function createAccessBar(access: Access): HTMLElement {
   const mode = create(
@@ -66,6 +83,7 @@ export function createAccessBar(access: Access): HTMLElement {
     'div',
     { className: 'access-bar' },
     create('label', { className: 'chip' }, icon('shield'), mode),
+    createWorkChoice(access),
     button,
     panel,
   );

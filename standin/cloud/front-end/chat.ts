@@ -37,8 +37,8 @@ function placeInWorkspace({ parameters }: ToolSchema, params: Params): Params {
 
 function createStepComposer(tools: ToolSchema[], token: string): HTMLElement {
   const composer = createComposer(tools, createAccessBar(access), (tool, params) => {
-    const { id: convKey, messages } = currentConversation();
-    run(tool.name, placeInWorkspace(tool, params), { messages, convKey, access, token });
+    const conversation = currentConversation();
+    run(tool.name, placeInWorkspace(tool, params), { conversation, access, token });
   });
   messagePane.addEventListener(EXAMPLE_EVENT, event => {
     const { tool, params } = (event as CustomEvent<Example>).detail;

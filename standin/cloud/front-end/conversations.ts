@@ -4,11 +4,13 @@ import { VQDialog } from './dialogs';
 import { create, escapeHtml, icon, iconButton } from './dom';
 import { createWelcome } from './welcome';
 
-interface Conversation {
+export interface Conversation {
   id: string;
   type: 'teacher' | 'task';
   name: string;
   messages: HTMLElement;
+  /** Keys of the pipeline's stations that are done, as its tools last told. */
+  stationsDone?: string[];
 }
 
 const conversations: Conversation[] = [];
@@ -40,6 +42,8 @@ function removeConversation(id: string): void {
   const index = conversations.findIndex(conversation => conversation.id === id);
   if (index < 0) return;
   conversations.splice(index, 1);
+  const rootPath = localStorage.getItem('workspace_dir');
+  if (rootPath) desktop.pipelineCleanup({ rootPath, sessionId: id, reason: 'deleted', archive: true });
   if (floatingTask !== undefined) desktop.closeFloatingWindow(floatingTask);
   else if (conversations.length === 0) addConversation('task', '新任务');
   else select(conversations[Math.max(0, index - 1)]!);

@@ -20,9 +20,12 @@ function failureOf({ error, hint }: StepResult): { message: string; hint: string
 const lineOf = (item: unknown) =>
   typeof item === 'object' && item ? Object.values(item).join('  ') : String(item);
 
+/** Meant for a progress bar. */
+const HIDDEN_PART = /\n*<!--VQR_PIPELINE:.*?-->/g;
+
 function mainText(result: StepResult): string {
   const text = TEXT_FIELDS.map(name => result[name]).find(value => typeof value === 'string' && value);
-  if (text) return (text as string).trimEnd();
+  if (text) return (text as string).replace(HIDDEN_PART, '').trimEnd();
   const list = Object.values(result).find(value => Array.isArray(value)) as unknown[] | undefined;
   return list?.map(lineOf).join('\n') ?? '';
 }
@@ -42,7 +45,7 @@ export function resultView(result: StepResult): HTMLElement {
     Boolean(message) && create('p', { className: 'failure' }, message),
     Boolean(hint) && create('p', { className: 'faint' }, hint),
     Boolean(base64 && mime) && create('img', { src: `data:${mime};base64,${base64}`, alt: '工具返回的图片' }),
-    Boolean(text) && text !== message && create('pre', {}, text),
+    Boolean(text) && ![message, hint].includes(plain(text)) && create('pre', {}, text),
     Boolean(note) && create('p', { className: 'faint' }, note),
     isSilent && create('p', { className: 'faint' }, '没有输出'),
     details('完整结果', result),
