@@ -9,6 +9,8 @@ export interface RunOptions {
   env?: NodeJS.ProcessEnv;
   /** The command is a whole command line for the system's command interpreter. */
   shell?: boolean;
+  /** What the child reads; without it, its input is closed. */
+  input?: string;
   /** No limit when missing or 0. */
   timeoutMs?: number;
   /** Kept of each output stream; whatever comes after the piece that reaches it is dropped. */
@@ -50,7 +52,7 @@ export function startChild(command: string, args: readonly string[], options: Sp
 /** Runs a program to its end and collects its output. Always completes, never fails. */
 export function runChild(command: string, args: readonly string[], options: RunOptions = {}) {
   return new Promise<ChildRun>(resolve => {
-    const { cwd, env, shell, maxBytes = Number.POSITIVE_INFINITY, stop = killTree } = options;
+    const { cwd, env, shell, input, maxBytes = Number.POSITIVE_INFINITY, stop = killTree } = options;
     const collected = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     const sizes = { stdout: 0, stderr: 0 };
     const timers: NodeJS.Timeout[] = [];
@@ -76,7 +78,9 @@ export function runChild(command: string, args: readonly string[], options: RunO
 
     let child: ChildProcess;
     try {
-      child = startChild(command, args, { cwd, env, shell, stdio: ['ignore', 'pipe', 'pipe'] });
+      const stdin = input === undefined ? 'ignore' : 'pipe';
+      child = startChild(command, args, { cwd, env, shell, stdio: [stdin, 'pipe', 'pipe'] });
+      child.stdin?.end(input);
     } catch (error) {
       finish({ code: null, signal: null, error: error as Error });
       return;

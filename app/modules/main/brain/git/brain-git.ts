@@ -1,0 +1,184 @@
+// What the git console shows of a project's repository. Nothing here changes it.
+import { gitSafe, readGit } from './run-git';
+
+export interface StatusEntry {
+  /** From the top of the repository; a renamed file has its new one. */
+  path: string;
+  /** The states in index and work tree, a character each. */
+  code: string;
+  staged: boolean;
+  untracked: boolean;
+}
+
+export interface Status {
+  ok: boolean;
+  isRepo: boolean;
+  files: StatusEntry[];
+  total: number;
+  stagedCount: number;
+  error?: string;
+}
+
+export interface Commit {
+  hash: string;
+  hashFull: string;
+  date: string;
+  author: string;
+  subject: string;
+  by: 'ai' | 'user' | 'init';
+}
+
+export interface Log {
+  ok: boolean;
+  isRepo: boolean;
+  commits: Commit[];
+  total?: number;
+  error?: string;
+}
+
+export interface Diff {
+  ok: boolean;
+  diff: string;
+  truncated: boolean;
+  lines: number;
+  note?: string;
+}
+
+export interface Overview {
+  ok: true;
+  isRepo: boolean;
+  branch: string;
+  status: Status | null;
+  log: Log | null;
+}
+
+export const isRepo = async (root: string): Promise<boolean> =>
+  (await gitSafe(root, ['rev-parse', '--is-inside-work-tree'])) === 'true';
+
+/** A path as `status` reports it, whatever signs are in it and wherever below the top git runs. */
+export const fromTop = (path: string) => `:(top,literal)${path}`;
+
+export async function status(root: string): Promise<Status> {
+  const none = { files: [], total: 0, stagedCount: 0 };
+  if (!(await isRepo(root))) return { ok: true, isRepo: false, ...none };
+  const listing = await readGit(root, ['status', '--porcelain', '-z']);
+  if (listing === null) return { ok: false, isRepo: true, ...none, error: 'git status 失败' };
+  const files = entriesOf(listing);
+  const stagedCount = files.filter(({ staged }) => staged).length;
+  return { ok: true, isRepo: true, files, total: files.length, stagedCount };
+}
+
+function entriesOf(listing: string): StatusEntry[] {
+  const entries: StatusEntry[] = [];
+  const lines = listing.split('\0').values();
+  for (const line of lines) {
+    if (!line) continue;
+    const code = line.slice(0, 2);
+    entries.push({
+      path: line.slice(3),
+      code,
+      staged: !/^[ ?]/.test(code),
+      untracked: code === '??',
+    });
+    // The old path of a renamed or copied file follows.
+    if (/[RC]/.test(code)) lines.next();
+  }
+  return entries;
+}
+
+const DEFAULT_COMMITS = 30;
+const MAX_COMMITS = 200;
+const FIELDS = ['%H', '%h', '%cI', '%an', '%s'].join('%x1f');
+
+export async function log(root: string, limit?: unknown): Promise<Log> {
+  const wanted = Number.parseInt(String(limit), 10) || DEFAULT_COMMITS;
+  const count = Math.min(Math.max(wanted, 1), MAX_COMMITS);
+  if (!(await isRepo(root))) return { ok: true, isRepo: false, commits: [] };
+  const listing = await gitSafe(root, [
+    'log',
+    '-n',
+    String(count),
+    '--no-show-signature',
+    `--pretty=format:${FIELDS}`,
+  ]);
+  if (listing === null) return { ok: false, isRepo: true, commits: [], error: 'git log 失败' };
+  const commits = listing.split('\n').filter(Boolean).map(commitOf);
+  return { ok: true, isRepo: true, commits, total: commits.length };
+}
+
+function commitOf(line: string): Commit {
+  const [hashFull = '', hash = '', date = '', author = '', subject = ''] = line.split('\x1f');
+  return {
+    hash: hash || hashFull.slice(0, 8),
+    hashFull,
+    date: date.replace('T', ' ').slice(0, 16),
+    author,
+    subject,
+    by: makerOf(subject),
+  };
+}
+
+/** The author tells nothing: many commits of both carry the one that the program sets where there is none. */
+function makerOf(subject: string): Commit['by'] {
+  if (/^chore: (?:项目初始化|VQR 共享大脑接入产物)/.test(subject)) return 'init';
+  return /^(?:fix|feat|refactor|(?:chore|docs|test|perf)\()|vqr/i.test(subject) ? 'ai' : 'user';
+}
+
+export interface DiffOptions {
+  hash?: unknown;
+  /** As `status` reports it. */
+  file?: unknown;
+  maxLines?: unknown;
+}
+
+/** What a commit has changed, or what is not committed yet: of one file or of all. */
+export async function diff(root: string, { hash, file, maxLines }: DiffOptions = {}): Promise<Diff> {
+  const shown = Math.min(Math.max(Math.trunc(Number(maxLines)) || 400, 50), 2000);
+  const none = { diff: '', truncated: false, lines: 0 };
+  if (!(await isRepo(root))) return { ok: false, ...none, note: '不是 git 仓库' };
+  if (hash) {
+    const commit = String(hash).trim();
+    if (!isHash(commit)) return { ok: false, ...none, note: '提交号不对：应为 4～64 位十六进制字符' };
+    const text = await gitSafe(root, ['show', '--no-color', '--stat', '--patch', commit, '--']);
+    return cut(text ?? '', shown);
+  }
+  if (file && (await isNew(root, String(file)))) return { ok: true, ...none, note: NEW_FILE };
+  const scope = file ? ['--', fromTop(String(file))] : [];
+  const parts = await Promise.all(
+    [['--cached'], []].map(staged =>
+      gitSafe(root, ['diff', ...staged, '--no-color', '--no-ext-diff', ...scope]),
+    ),
+  );
+  return cut(parts.filter(Boolean).join('\n'), shown);
+}
+
+/** Nothing else may stand where git takes a commit: a word there can be an option. */
+export const isHash = (text: string) => /^[\da-f]{4,64}$/i.test(text);
+
+export const isNew = async (root: string, file: string): Promise<boolean> =>
+  (await status(root)).files.some(({ path, untracked }) => untracked && path === file);
+
+const NEW_FILE =
+  '🔴 这是【新文件】（还没被 git 跟踪），所以没有"改动对比"—— 它的内容就是新增的。提交后会出现在历史里。';
+
+function cut(text: string, maxLines: number): Diff {
+  const lines = text.split('\n');
+  if (lines.length <= maxLines) return { ok: true, diff: text, truncated: false, lines: lines.length };
+  return {
+    ok: true,
+    diff: lines.slice(0, maxLines).join('\n'),
+    truncated: true,
+    lines: lines.length,
+    note: `改动较长，只显示前 ${maxLines} 行（共 ${lines.length} 行）`,
+  };
+}
+
+export async function overview(root: string): Promise<Overview> {
+  if (!(await isRepo(root))) return { ok: true, isRepo: false, branch: '', status: null, log: null };
+  const [branch, changes, commits] = await Promise.all([
+    gitSafe(root, ['rev-parse', '--abbrev-ref', 'HEAD']),
+    status(root),
+    log(root, DEFAULT_COMMITS),
+  ]);
+  return { ok: true, isRepo: true, branch: branch ?? '', status: changes, log: commits };
+}

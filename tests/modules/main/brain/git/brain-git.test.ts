@@ -1,0 +1,105 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { diff, log, overview, status } from '../../../../../app/modules/main/brain/git/brain-git';
+import { putPrograms } from '../../../../programs';
+import { makeProject, makeRepository } from './project';
+
+it('lists what is not committed, with every sign of a name', async () => {
+  const { root, git, write } = makeRepository('a -> b.txt', 'kept.txt', 'old "1".txt', '中文 名.txt');
+  write('a -> b.txt', '中文 名.txt', 'new\nline.txt', 'both');
+  git('mv', 'old "1".txt', 'now -> [2].txt');
+  git('add', '中文 名.txt', 'both');
+  write('both');
+  const { files, ...counts } = await status(root);
+  expect(counts).toEqual({ ok: true, isRepo: true, total: 5, stagedCount: 3 });
+  expect(files.map(({ code, path }) => `${code} ${path}`).sort()).toEqual([
+    ' M a -> b.txt',
+    '?? new\nline.txt',
+    'AM both',
+    'M  中文 名.txt',
+    'R  now -> [2].txt',
+  ]);
+  expect(files.find(({ path }) => path === 'a -> b.txt')).toMatchObject({ staged: false, untracked: false });
+});
+
+it('names the maker of each commit, newest first', async () => {
+  const { root, git } = makeRepository();
+  const subjects = {
+    'chore: VQR 共享大脑接入产物（骨架/记忆/闸门/文档）': 'init',
+    'Fixed the basket': 'ai',
+    'docs(api): prices': 'ai',
+    'say what VQR does': 'ai',
+    '[手动] fix: prices': 'user',
+    'chore: tidy up': 'user',
+  };
+  // A terminal of another code page; signatures would stand between the commits.
+  git('config', 'i18n.logOutputEncoding', 'GBK');
+  git('config', 'log.showSignature', 'true');
+  vi.stubEnv('GIT_COMMITTER_DATE', '2026-03-01T23:30:00+0800');
+  for (const subject of Object.keys(subjects)) git('commit', '--allow-empty', '-m', subject);
+  vi.unstubAllEnvs();
+  const { commits } = await log(root, 6);
+  expect(commits.map(({ subject, by }) => [subject, by])).toEqual(Object.entries(subjects).reverse());
+  expect(commits[0]).toMatchObject({
+    hashFull: git('rev-parse', 'HEAD').trim(),
+    hash: git('rev-parse', '--short', 'HEAD').trim(),
+    date: '2026-03-01 23:30',
+    author: 'Developer',
+  });
+  const totals = await Promise.all([0, 'x', undefined, -5, 500].map(limit => log(root, limit)));
+  expect(totals.map(({ total }) => total)).toEqual([7, 7, 7, 1, 7]);
+});
+
+it('shows the changes of a commit, of one file and of all, cut to a length', async () => {
+  const { root, git, write } = makeRepository('[a].txt', 'a.txt', '中.txt', 'sub/b.txt');
+  write('[a].txt', 'a.txt', '中.txt');
+  git('add', 'a.txt');
+  writeFileSync(join(root, 'a.txt'), 'x\n'.repeat(60));
+  write('new.txt');
+
+  const own = await diff(root, { file: '[a].txt' });
+  expect(own.diff).toBe(git('diff', '--', ':(literal)[a].txt').trim());
+  expect(await diff(join(root, 'sub'), { file: '[a].txt' })).toEqual(own);
+  const both = await diff(root, { file: 'a.txt' });
+  expect(both.diff).toBe([git('diff', '--cached').trim(), git('diff', 'a.txt').trim()].join('\n'));
+  expect((await diff(root)).diff).toContain('+++ b/中.txt');
+  expect(await diff(root, { file: 'a.txt', maxLines: 10 })).toEqual({
+    ok: true,
+    diff: both.diff.split('\n').slice(0, 50).join('\n'),
+    truncated: true,
+    lines: both.lines,
+    note: `改动较长，只显示前 50 行（共 ${both.lines} 行）`,
+  });
+  expect(await diff(root, { file: 'new.txt' })).toMatchObject({ ok: true, diff: '', lines: 0 });
+  expect(await diff(root, { file: 'sub/b.txt' })).toEqual({ ok: true, diff: '', truncated: false, lines: 1 });
+
+  const hash = git('rev-parse', '--short', 'HEAD').trim();
+  // A file of the same name doesn't take the commit's place.
+  write(hash);
+  expect((await diff(root, { hash })).diff).toMatch(/^commit .*first.*4 files changed.*\+a\.txt/s);
+  expect(await diff(root, { hash: 'beef1234' })).toMatchObject({ ok: true, diff: '' });
+  for (const word of ['HEAD', 'abcd~1', '--output=leak']) {
+    expect(await diff(root, { hash: word })).toMatchObject({ ok: false, note: expect.stringMatching(/./) });
+  }
+  expect(existsSync(join(root, 'leak'))).toBe(false);
+});
+
+it('answers for folders without a repository, without a commit and without git', async () => {
+  const { root, git, write } = makeProject();
+  const nothing = { ok: true, isRepo: false, branch: '', status: null, log: null };
+  expect(await overview(root)).toEqual(nothing);
+  expect(await status(root)).toEqual({ ok: true, isRepo: false, files: [], total: 0, stagedCount: 0 });
+  expect(await diff(root)).toMatchObject({ ok: false, note: '不是 git 仓库' });
+  git('init', '-q');
+  write('a.txt');
+  expect(await overview(root)).toMatchObject({
+    isRepo: true,
+    branch: '',
+    status: { total: 1 },
+    log: { ok: false, error: 'git log 失败' },
+  });
+  vi.stubEnv('PATH', putPrograms({}));
+  expect(await overview(root)).toEqual(nothing);
+  vi.unstubAllEnvs();
+});
