@@ -51,7 +51,7 @@ def git(*args, check=True, **options):
 
 def staged_changes():
     """Path to change. A renamed file counts under both names."""
-    raw = git("diff", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev").decode("utf-8", "surrogateescape")
+    raw = git("diff", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev").decode("utf-8", "replace")
     fields = raw.split("\0")
     batch = {}
     for description, path in zip(fields[::2], fields[1::2]):

@@ -36,20 +36,27 @@ export interface Impact {
   items: { file: string; kind: LinkKind }[];
 }
 
-/** By graph, file and symbol. */
-const usersOfSymbols = new WeakMap<ProjectGraph, Map<string, Set<string>>>();
+/** The files that can mean a symbol, by its name and the place of the file that defines it. */
+const usersOfSymbols = new WeakMap<ProjectGraph, Map<string, ReadonlySet<string>>>();
 
 /** Waits for what `impactShallow` needs for its answer. */
-export async function prepareImpact(root: string, file: string, { symbol = '' }: ImpactQuestion = {}) {
+export async function prepareImpact(
+  root: string,
+  file: string,
+  question: ImpactQuestion = {},
+): Promise<void> {
+  const { symbol } = question;
   const graph = await freshGraph(root);
-  const changed = placesOf(graph, root, file);
-  if (!symbol || changed.length !== 1) return;
-  const users = usersOfSymbols.get(graph) ?? new Map<string, Set<string>>();
+  const [changed, ...others] = placesOf(graph, root, file);
+  if (!symbol || changed === undefined || others.length > 0) return;
+  const users = usersOfSymbols.get(graph) ?? new Map<string, ReadonlySet<string>>();
   usersOfSymbols.set(graph, users);
-  const key = `${changed[0]} ${symbol}`;
+  const key = `${changed} ${symbol}`;
   if (users.has(key)) return;
-  const referring = referringTo(graph, new Set(changed)).map(({ from }) => graph.files[from]!);
-  users.set(key, await symbolUsers(root, graph.files[changed[0]!]!, referring, symbol));
+  const referring = referringTo(graph, new Set([changed])).map(({ from }) => graph.files[from]!);
+  users.set(key, await symbolUsers(root, graph.files[changed]!, referring, symbol));
+  // Somebody else's question may have had the project read again meanwhile.
+  if (latestGraph(root) !== graph) await prepareImpact(root, file, question);
 }
 
 /**
@@ -57,45 +64,41 @@ export async function prepareImpact(root: string, file: string, { symbol = '' }:
  * at once; fails while the project, or who uses the symbol, is still being looked at.
  */
 export function impactShallow(root: string, file: string, question: ImpactQuestion = {}): Impact {
-  const { depth = 1, maxItems = 500, symbol = '' } = question;
+  const { depth = 1, maxItems = 500, symbol } = question;
   const graph = latestGraph(root);
-  const changed = placesOf(graph, root, file);
-  if (changed.length > 1) {
-    const places = changed.map(index => graph.files[index]).join('、');
-    return {
-      ok: false,
-      error: `有 ${changed.length} 个文件叫「${file}」，请写出相对路径：${places}`,
-      items: [],
-    };
+  const [changed, ...others] = placesOf(graph, root, file);
+  if (changed === undefined) return answer(graph, []);
+  if (others.length > 0) {
+    const places = [changed, ...others].slice(0, 10).map(place => graph.files[place]);
+    return failure(`有 ${others.length + 1} 个文件叫「${file}」，请写出相对路径，如 ${places.join('、')}`);
   }
-  const users = symbol ? usersOfSymbols.get(graph)?.get(`${changed[0]} ${symbol}`) : undefined;
-  if (symbol && changed.length > 0 && !users) throw new Error(`还没查过谁在用 ${symbol}`);
+  const users = symbol ? usersOfSymbols.get(graph)?.get(`${changed} ${symbol}`) : undefined;
+  if (symbol && !users) throw new Error(`还没查过谁在用 ${symbol}`);
+  return answer(graph, affectedBy(graph, changed, depth, users).slice(0, maxItems));
+}
 
-  const known = new Set(changed);
-  const items: Impact['items'] = [];
-  let reached = new Set(changed);
+const failure = (error: string): Impact => ({ ok: false, error, items: [] });
+
+function answer({ isCut, files }: ProjectGraph, items: Impact['items']): Impact {
+  if (items.length > 0 || !isCut) return { ok: true, items };
+  return failure(`项目太大，只看了靠近顶层的 ${files.length} 个文件，没找到引用方`);
+}
+
+/** Step by step outwards. Whoever needs a file that merely names the changed one is not affected. */
+function affectedBy(graph: ProjectGraph, changed: number, depth: number, users?: ReadonlySet<string>) {
+  const found = new Map<number, LinkKind>();
+  let reached = new Set([changed]);
   for (let step = 1; step <= depth && reached.size > 0; step++) {
-    const links = referringTo(graph, reached).filter(
-      ({ from, kind }) =>
-        !known.has(from) && (step === 1 ? !users || users.has(graph.files[from]!) : kind === 'require'),
-    );
-    reached = new Set();
-    for (const { from, kind } of links) {
-      if (known.has(from)) continue;
-      known.add(from);
-      items.push({ file: graph.files[from]!, kind });
-      // Whoever needs a file that merely names the changed one is not affected.
-      if (kind === 'require') reached.add(from);
+    const next = new Set<number>();
+    for (const { from, kind } of referringTo(graph, reached)) {
+      const isAffected = step === 1 ? (users?.has(graph.files[from]!) ?? true) : kind === 'require';
+      if (!isAffected || found.has(from) || from === changed) continue;
+      found.set(from, kind);
+      if (kind === 'require') next.add(from);
     }
+    reached = next;
   }
-  if (items.length === 0 && graph.isCut) {
-    return {
-      ok: false,
-      error: `项目太大，只看了靠近顶层的 ${graph.files.length} 个文件，没找到引用方`,
-      items,
-    };
-  }
-  return { ok: true, items: items.slice(0, maxItems) };
+  return [...found].map(([index, kind]) => ({ file: graph.files[index]!, kind }));
 }
 
 /** None for a file that the graph doesn't know, such as a new one. */

@@ -1,7 +1,7 @@
 // The brain kit's scanner, which knows the files of a project that depend on one another. It may be missing, or be one
 // of another version.
 import type * as anomalyScanner from '../../../../ai/server/anomaly-scanner';
-import { findKitModule } from './kit';
+import { findKitModule, inEveryRoot } from './kit';
 
 /** Files of program code: only these can break when another one changes. */
 export const CODE_EXT = /\.(js|cjs|mjs|jsx|ts|tsx|vue|py|go|rs|java|php|rb|cs|kt|swift)$/i;
@@ -18,7 +18,7 @@ export interface ImpactScanner {
 export function findScanner(): ImpactScanner | undefined {
   const scanner = findKitModule(
     'anomaly-scanner',
-    ['resources/ai/server', 'base/ai/server', 'application/ai/server'],
+    inEveryRoot('ai/server'),
     module => askIn(module) !== undefined,
   );
   return scanner && { ask: askIn(scanner)!, prepare: scanner.prepareImpact ?? (async () => {}) };

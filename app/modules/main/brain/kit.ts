@@ -44,6 +44,13 @@ export const kitRoots = {
 /** A folder to look in, such as `base/ai/tools`. */
 export type KitFolder = `${keyof typeof kitRoots}/${string}`;
 
+/** Most callers take what an installed program brings before what lies beside or in the program folder. */
+export const inEveryRoot = (folder: string): KitFolder[] => [
+  `resources/${folder}`,
+  `base/${folder}`,
+  `application/${folder}`,
+];
+
 const loaded = new Map<string, unknown>();
 
 /**

@@ -4,7 +4,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import { findKitFile } from '../brain/kit';
+import { findKitFile, inEveryRoot } from '../brain/kit';
 import type * as brainTemplates from '../brain/templates/brain-templates';
 import { chosenUserBrainDir } from '../brain/user-brain';
 import { makeFolder } from '../files/make-folder';
@@ -90,11 +90,7 @@ function write(file: string, content: string | Buffer): void {
 
 /** Unlike the brain's files, the gate belongs to the program: the project's copy follows it. */
 function layGate(root: string, { created, skipped, errors }: Scaffolded): void {
-  const source = findKitFile('precommit-check.py', [
-    'resources/ai/brain-kit',
-    'base/ai/brain-kit',
-    'application/ai/brain-kit',
-  ]);
+  const source = findKitFile('precommit-check.py', inEveryRoot('ai/brain-kit'));
   if (!source) {
     errors.push('找不到 ai/brain-kit/precommit-check.py（闸门本体缺失）');
     return;

@@ -10,15 +10,11 @@ import {
   ticketFile,
 } from '../../../common/pipeline-ticket';
 import type { ToolContext } from '../../../common/tool-types';
-import { findKitModule, type KitFolder } from '../brain/kit';
+import { findKitModule, inEveryRoot } from '../brain/kit';
 import { readRecord, writeRecord } from '../files/json-file';
 
 /** Where the pipeline looks for modules of the kit. */
-export const KIT_TOOLS: readonly KitFolder[] = [
-  'resources/ai/tools',
-  'base/ai/tools',
-  'application/ai/tools',
-];
+export const KIT_TOOLS = inEveryRoot('ai/tools');
 
 let table: readonly Station[] | undefined;
 

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { messageOf } from '../../../common/error-text';
 import type { ToolContext } from '../../../common/tool-types';
-import { findKitModule, type KitFolder } from '../brain/kit';
+import { findKitModule, inEveryRoot } from '../brain/kit';
 import { chosenUserBrainDir } from '../brain/user-brain';
 import { makeFolder } from '../files/make-folder';
 import { overwriteFileSync } from '../files/replace-file';
@@ -16,12 +16,6 @@ import {
   type Target,
   TYPES,
 } from '../pipeline/sediment-targets';
-
-const KIT_RUNNER: readonly KitFolder[] = [
-  'resources/ai/brain-kit',
-  'base/ai/brain-kit',
-  'application/ai/brain-kit',
-];
 
 const schema = {
   name: 'sediment',
@@ -141,7 +135,9 @@ let parseLine: ((line: string) => unknown) | null | undefined;
 /** Without the runner every sentence passes. */
 function isJudgeable(content: string): boolean {
   if (parseLine === undefined) {
-    const runner = findKitModule('assertions-runner', KIT_RUNNER, module => Boolean(module.parseLine));
+    const runner = findKitModule('assertions-runner', inEveryRoot('ai/brain-kit'), module =>
+      Boolean(module.parseLine),
+    );
     parseLine = runner?.parseLine ?? null;
   }
   return parseLine === null || Boolean(parseLine(`- ${content}`));
