@@ -86,10 +86,11 @@ export function runChild(command: string, args: readonly string[], options: RunO
       return;
     }
 
-    const endFor = (limit: 'time' | 'output') => {
+    const endFor = async (limit: 'time' | 'output') => {
       if (exceeded) return;
       exceeded = limit;
-      stop(child);
+      await stop(child);
+      if (finished) return;
       const giveUp = () => {
         child.stdout?.destroy();
         child.stderr?.destroy();

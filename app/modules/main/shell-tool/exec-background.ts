@@ -112,8 +112,8 @@ export function startBackground({ command, cwd = process.cwd(), ...ctx }: Backgr
 }
 
 /** A program that outlived its shell can hold the output open for ever: it is let go. */
-function stop(child: ChildProcess): void {
-  if (killTree(child)) return;
+async function stop(child: ChildProcess): Promise<void> {
+  if (await killTree(child)) return;
   child.stdout?.destroy();
   child.stderr?.destroy();
 }

@@ -52,16 +52,15 @@ export async function executeInstruction(
   if (!isRecord(instruction?.instructions)) throw new Error('缺少 instructions');
   const { execute_id, instructions } = instruction;
   trustWorkspace(textOf(instruction.workspace_dir));
-  const execution = newExecution();
+  const execution = newExecution(execute_id);
   const run = prepareRun(instruction, execution, services);
-  if (execute_id) activeExecutions.set(execute_id, execution);
+  activeExecutions.add(execution);
   try {
     const results: StepResult[] = [];
     for (const step of listOf(instructions.steps) ?? []) results.push(await runStep(run, step));
     return { execute_id, results };
   } finally {
-    // A later execution may have taken the id over.
-    if (execute_id && activeExecutions.get(execute_id) === execution) activeExecutions.delete(execute_id);
+    activeExecutions.delete(execution);
   }
 }
 
