@@ -246,7 +246,7 @@ async function stop(): Promise<void> {
   const child = bridge;
   if (!child) return;
   await send('shutdown', {}, SHUTDOWN_TIMEOUT).catch(() => {});
-  await killTree(child);
   bridge = null;
   unanswered.clear();
+  await killTree(child);
 }
