@@ -137,7 +137,11 @@ it('walks through the stations', async () => {
   expect(commit()).toMatchObject({ status: 0, stderr: expect.stringContaining('[闸门] 通过') });
 
   await done('9_docs', '没有文档提到价格，不用改', { skip: true });
-  await done('10_growth', '无新经验，只改了一个系数');
+  expect(await done('10_growth', '记下了改价格的规矩，1 条')).toMatchObject({
+    error: { code: 'GROWTH_NOT_SEDIMENTED' },
+  });
+  await run('sediment', { type: 'rule', content: '改价格前先看 cart.js 怎么用它' });
+  expect(await done('10_growth', '记下了改价格的规矩，1 条')).toMatchObject({ success: true });
   // The pipeline counts commits of its own tool only.
   expect(await done('11_commit', '在终端里提交了 price.js')).toMatchObject({
     error: { code: 'COMMIT_NOT_CALLED' },

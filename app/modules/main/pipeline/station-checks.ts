@@ -69,7 +69,7 @@ function memoryWasRead(): Refusal | undefined {
   if (!reads || reads.some(({ items }) => items > 0)) return undefined;
   const last = reads.at(-1);
   const detail = last
-    ? fill(DETAILS.LAST_READ, { files: last.files || 0, items: last.items || 0, chars: last.chars || 0 })
+    ? fill(DETAILS.LAST_READ, { files: last.files, items: last.items, chars: last.chars })
     : DETAILS.NEVER_READ;
   return { code: 'MEMORY_NOT_READ', values: { detail }, extra: { readLog: reads.slice(-3) } };
 }
