@@ -1,10 +1,10 @@
 // Who works on which files of a project: a conversation claims them, and others are told before they change one.
-import { appendFileSync, readFileSync } from 'node:fs';
 import { dirname, join, posix } from 'node:path';
 import { attempt } from '../../app/common/attempt';
 import { isRecord } from '../../app/common/is-record';
 import { readRecord, writeRecord } from '../../app/modules/main/files/json-file';
 import { brainEntry } from './brain-paths';
+import { appendRecords, readRecords } from './json-lines';
 
 export interface LockEntry {
   /** The conversation that holds it. */
@@ -80,7 +80,8 @@ export function claim(root: string, declaration: Declaration): ClaimAnswer {
   const own = locks.find(entry => entry.task_id === task_id);
   const entry = { opened_at: now, ...own, task_id, files: [...files], task, session, heartbeat_at: now };
   writeLocks(root, [...locks.filter(other => other !== own && !isExpired(other)), entry]);
-  remember(root, declaration);
+  // The claim holds without it.
+  attempt(() => remember(root, declaration));
   return { ok: true };
 }
 
@@ -122,21 +123,17 @@ export const status = (root: string) => ({ locks: readLocks(root).filter(entry =
 
 const historyFile = (root: string) => join(dirname(lockFile(root)), 'locks-history.jsonl');
 
-function declaredBefore(root: string): Set<string> {
-  const lines = attempt(() => readFileSync(historyFile(root), 'utf8'), '').split('\n');
-  return new Set(
-    lines.flatMap(line => attempt(() => (JSON.parse(line) as Declaration).files.map(slashed), [])),
+const declaredBefore = (root: string): Set<string> =>
+  new Set(
+    readRecords(historyFile(root)).flatMap(({ files }) => (Array.isArray(files) ? files.map(slashed) : [])),
   );
-}
 
 /** Every path once: a line for each declaration that names new ones. */
 function remember(root: string, { task_id, files }: Declaration): void {
   const known = declaredBefore(root);
   const fresh = files.map(slashed).filter(file => !known.has(file));
   if (fresh.length === 0) return;
-  const line = JSON.stringify({ at: new Date().toISOString(), task_id, files: fresh });
-  // The line end comes first: a line that a crash cut off spoils no other.
-  attempt(() => appendFileSync(historyFile(root), `\n${line}`));
+  appendRecords(historyFile(root), { at: new Date().toISOString(), task_id, files: fresh });
 }
 
 /** Whether any task ever declared the file, also one whose lock is gone. */
