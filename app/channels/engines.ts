@@ -16,6 +16,8 @@ export interface PreloadedData {
 }
 
 export interface RequestChannels {
+  // Start-up
+  'get-preloaded-data': () => PreloadedData | null;
   // Engine deployment
   'run-full-env-check': () => unknown;
   'check-cuda-compat': () => unknown;

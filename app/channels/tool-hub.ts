@@ -44,6 +44,7 @@ export interface RequestChannels {
   // Tool runs
   'execute-tool': (instruction: ToolInstruction) => ExecuteReply;
   'cancel-execute-tool': (request: { execute_id?: string }) => { ok: true; killed: number };
+  'job-kill-local': (request: { job_id?: string }) => OkReply;
   'approval-answer': (answer: { pendingId: string; outcome: string }) => OkReply;
   'memory-snapshot': (request?: { workspaceDir?: string }) => DataReply<MemorySnapshot>;
   'memory-selfcheck': () => DataReply<SelfcheckList>;

@@ -2,6 +2,8 @@
 import { type MemberTable, orDefault } from '../relay';
 
 export const enginesMembers = {
+  // Start-up
+  getPreloadedData: { request: 'get-preloaded-data' },
   // Engine deployment
   runFullEnvCheck: { request: 'run-full-env-check' },
   checkCudaCompat: { request: 'check-cuda-compat' },

@@ -20,7 +20,6 @@ export const ownWindowsMembers = {
   showError: { oneWay: 'show-error', args: 2 },
   getToolsDir: { request: 'get-tools-dir' },
   getServerStatus: { request: 'get-server-status' },
-  getPreloadedData: { request: 'get-preloaded-data' },
   onBrowserNavigate: { subscribe: 'browser-navigate' },
   ackBrowserNavigate: { oneWay: 'browser-navigate-ack', args: 1 },
   // Floating task windows

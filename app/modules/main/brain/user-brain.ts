@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import { attempt } from '../../../common/attempt';
 
-/** None when the shell can't name the user-data folder. */
+/** None when Electron can't name the user-data folder. */
 export const userBrainDir = (): string | undefined => attempt(() => join(app.getPath('userData'), 'brain'));
 
 /** The same, unless the environment names another one. */
