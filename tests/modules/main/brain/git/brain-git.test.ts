@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { diff, log, overview, status } from '../../../../../app/modules/main/brain/git/brain-git';
 import { putPrograms } from '../../../../programs';
-import { makeProject, makeRepository } from './project';
+import { makeProject, makeRepository } from '../../../../project';
 
 it('lists what is not committed, with every sign of a name', async () => {
   const { root, git, write } = makeRepository('a -> b.txt', 'kept.txt', 'old "1".txt', '中文 名.txt');

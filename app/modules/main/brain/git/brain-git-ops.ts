@@ -1,0 +1,214 @@
+// What the git console changes in a project's repository. One change at a time: each holds its turn from its first
+// check to its last run of git.
+
+import { nameAuthor } from './author';
+import { fromTop, isHash, isNew, isRepo, type StatusEntry, status } from './brain-git';
+import { inTurn } from './repository';
+import { excludeRunFiles } from './run-files';
+import { type Git, type GitRun, gitIn, runGit } from './run-git';
+
+export { isRepo };
+
+export interface Failure {
+  ok: false;
+  error: string;
+}
+/** Asks the user; the same request with `confirm` acts. */
+export type Unconfirmed = Failure & { needConfirm: true; willRevert?: number };
+
+const fail = (error: string): Failure => ({ ok: false, error });
+const ask = (warning: string, more = {}): Unconfirmed => ({
+  ok: false,
+  needConfirm: true,
+  ...more,
+  error: `⚠️ ${warning}`,
+});
+
+const WRITE = { timeoutMs: 30_000 };
+
+const change = <Result>(root: string, work: (git: Git) => Promise<Result>): Promise<Result | Failure> =>
+  inTurn(root, async () => ((await isRepo(root)) ? work(gitIn(root, WRITE)) : fail('不是 git 仓库')));
+
+/** Git's own words, without the warnings before them; some refusals come as the last line of its answer. */
+function wordsOf({ err, out, failure }: GitRun): string {
+  const words = /^(?:fatal|error): .*/m.exec(err)?.[0] || err.trim() || out.trim().split('\n').at(-1);
+  return (words || failure).split('\n')[0]!.trim().slice(0, 200);
+}
+
+export interface CommitOptions {
+  message?: unknown;
+  /** Relative to the root; all changes when it names none. */
+  files?: unknown;
+  /** False for a commit that didn't come from the console. */
+  manual?: unknown;
+}
+export interface Committed {
+  ok: true;
+  hash: string;
+  committed: number;
+  message: string;
+}
+
+/** The repository's hooks are skipped. */
+export const commit = (root: string, { message, files, manual }: CommitOptions = {}) =>
+  change<Committed | Failure>(root, async git => {
+    const text = String(message ?? '').trim();
+    if (!text) return fail('请填写提交说明');
+    await excludeRunFiles(root);
+
+    const paths = Array.isArray(files) ? files.map(String) : [];
+    const problem = await stage(git, paths);
+    if (problem) return fail(problem);
+    const changes = await git('status', '--porcelain');
+    if (changes.ok && !changes.out) return fail('没有可提交的改动（工作区是干净的）');
+
+    await nameAuthor(git);
+    const subject = manual === false ? text : `[手动] ${text}`;
+    const run = await commitStaged(root, git, subject, paths);
+    if (!run.ok) return fail(`提交失败：${wordsOf(run)}`);
+    const { out: statistics } = await git('show', '--stat', '--oneline', '--format=', 'HEAD');
+    const committed = statistics.split('\n').filter(line => line.trim()).length;
+    return { ok: true, hash: await headOf(git), committed, message: subject };
+  });
+
+const headOf = async (git: Git) => (await git('rev-parse', '--short', 'HEAD')).out.trim();
+
+/** The signs in a name are no pattern. An empty name stays one that git refuses. */
+const literal = (path: string) => path && `:(literal)${path}`;
+
+async function stage(git: Git, paths: string[]): Promise<string> {
+  if (paths.length === 0) {
+    const all = await git('add', '-A');
+    return all.ok ? '' : `暂存失败：${wordsOf(all)}`;
+  }
+  for (const path of paths) {
+    const run = await git('add', '--', literal(path));
+    if (!run.ok) return `暂存失败：${path} —— ${wordsOf(run)}`;
+  }
+  return '';
+}
+
+/** With paths, whatever else is staged stays so. Git can't commit a merge in parts. */
+async function commitStaged(root: string, git: Git, subject: string, paths: string[]): Promise<GitRun> {
+  const args = ['commit', '-m', subject, '--no-verify'];
+  if (paths.length === 0 || (await isMerging(git))) return git(...args);
+  const parts = [...paths.map(literal), ...(await oldNames(git, paths))];
+  // They may be more than a command line holds.
+  const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
+  return runGit(root, [...args, ...fromInput], { ...WRITE, input: parts.join('\0') });
+}
+
+async function isMerging(git: Git): Promise<boolean> {
+  const heads = ['MERGE_HEAD', 'CHERRY_PICK_HEAD'].map(head => git('rev-parse', '--quiet', '--verify', head));
+  return (await Promise.all(heads)).some(({ ok }) => ok);
+}
+
+/** Where the renamed ones among the paths come from: without them, both copies would be in the commit. */
+async function oldNames(git: Git, paths: string[]): Promise<string[]> {
+  const staged = ['diff', '--cached', '--no-relative', '-z'];
+  const { out } = await git(...staged, '--name-status', '--find-renames', '--diff-filter=R');
+  const renames = [...out.matchAll(/R\d+\0([^\0]+)\0([^\0]+)\0/gy)];
+  if (renames.length === 0) return [];
+  const named = await git(...staged, '--name-only', '--no-renames', '--', ...paths.map(literal));
+  const names = new Set(named.out.split('\0'));
+  return renames.filter(([, , name]) => names.has(name!)).map(([, old]) => fromTop(old!));
+}
+
+export interface Discarded {
+  ok: true;
+  action: 'deleted' | 'restored';
+  detail: string;
+}
+
+/** The file is named as `status` reports it. */
+export const discardFile = (root: string, file: unknown) =>
+  change<Discarded | Failure>(root, async git => {
+    const path = String(file ?? '');
+    if (!path.trim()) return fail('请指定文件');
+    if (await isNew(root, path)) {
+      const run = await git('clean', '-f', '--', fromTop(path));
+      if (!run.ok) return fail(`删除失败：${wordsOf(run)}`);
+      if (!/^Removing /m.test(run.out)) return fail('删除失败：git 跳过了它，里面可能是另一个 Git 仓库');
+      return { ok: true, action: 'deleted', detail: '新文件已删除' };
+    }
+    await git('restore', '--staged', '--', fromTop(path));
+    const run = await git('restore', '--worktree', '--', fromTop(path));
+    if (!run.ok) return fail(`还原失败：${wordsOf(run)}`);
+    return { ok: true, action: 'restored', detail: '已还原到上次提交的状态' };
+  });
+
+export interface AllDiscarded {
+  ok: true;
+  discarded: number;
+  detail: string;
+}
+
+export const discardAll = (root: string, { confirm }: { confirm?: unknown } = {}) =>
+  change<AllDiscarded | Unconfirmed | Failure>(root, async git => {
+    if (confirm !== true) {
+      return ask('这会丢掉所有**没提交**的改动，且**无法恢复**。确认请传 confirm:true。');
+    }
+    await excludeRunFiles(root);
+    const prefix = (await git('rev-parse', '--show-prefix')).out.replace(/\r?\n$/, '');
+    const { files } = await status(root);
+    const discarded = files.filter(entry => entry.path.startsWith(prefix) && !isKept(entry)).length;
+    // The project may be a folder of a larger repository.
+    await git('reset', 'HEAD', ...(prefix ? ['--', '.'] : []));
+    const restored = await git('restore', '--worktree', '--', '.');
+    if (!restored.ok && !/did not match|pathspec/i.test(restored.err)) {
+      return fail(`还原失败：${wordsOf(restored)}`);
+    }
+    const cleaned = await git('clean', '-fd', '-e', '.vqr');
+    if (!cleaned.ok) return fail(`清理新文件失败：${wordsOf(cleaned)}`);
+    return { ok: true, discarded, detail: `已丢弃 ${discarded} 个文件的改动` };
+  });
+
+/** What the brain remembers of the project, and the tasks of other conversations, are no changes of the user's. */
+const isKept = ({ path, untracked }: StatusEntry) => untracked && /(?:^|\/)\.vqr\//.test(path);
+
+export interface RolledBack {
+  ok: true;
+  reverted: number;
+  hash: string;
+  detail: string;
+}
+
+/** Back to the state before a commit, by one more commit that undoes it and all that followed. */
+export const rollback = (root: string, { hash, confirm }: { hash?: unknown; confirm?: unknown } = {}) =>
+  change<RolledBack | Unconfirmed | Failure>(root, async git => {
+    const from = String(hash ?? '').trim();
+    if (!isHash(from)) return fail('请指定要回滚到哪一次提交');
+    await excludeRunFiles(root);
+    const changes = await git('status', '--porcelain');
+    if (changes.ok && changes.out) return fail(UNCOMMITTED);
+    if (!(await git('rev-parse', '--verify', `${from}^`)).ok) return fail(FIRST_COMMIT);
+    const range = `${from}^..HEAD`;
+    // The page may still show the commits of another branch.
+    const isPast = (await git('merge-base', '--is-ancestor', from, 'HEAD')).ok;
+    const count = isPast ? Number.parseInt((await git('rev-list', '--count', range)).out, 10) : 0;
+    if (!count) return fail('这条提交之后没有任何改动，无需回滚');
+    if (confirm !== true) {
+      const warning = `将抵消这 ${count} 次提交的改动（回到「${from}」之前的状态）。 **这次操作会产生一条"撤销记录"，可以再撤销回来**。确认请传 confirm:true。`;
+      return ask(warning, { willRevert: count });
+    }
+
+    const reverted = await git('revert', '--no-commit', '--no-edit', range);
+    if (!reverted.ok) {
+      await git('revert', '--abort');
+      return fail(
+        `回滚时发生冲突（这几条提交改过同一处代码）—— 已中止，你的代码没有变化。 建议让 AI 帮你处理：告诉它「我要撤销 ${from} 之后的改动」。`,
+      );
+    }
+    await nameAuthor(git);
+    const subject = `[手动] 回滚：撤销 ${from} 之后的 ${count} 次改动（可再撤销）`;
+    const run = await git('commit', '-m', subject, '--no-verify');
+    if (!run.ok) {
+      await git('revert', '--abort');
+      return fail(`生成"撤销记录"失败：${wordsOf(run)}`);
+    }
+    const detail = `已回到「${from}」之前的状态（产生了一条撤销记录，可再撤销）`;
+    return { ok: true, reverted: count, hash: await headOf(git), detail };
+  });
+
+const UNCOMMITTED = '工作区有未提交的改动 —— 请先【提交】或【丢弃】，再回滚（否则回滚会和这些改动冲突）';
+const FIRST_COMMIT = '这是第一次提交，它之前没有可回退的状态（无法回滚到"它之前"）';

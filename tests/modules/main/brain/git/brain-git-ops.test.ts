@@ -1,0 +1,276 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import {
+  commit,
+  discardAll,
+  discardFile,
+  rollback,
+} from '../../../../../app/modules/main/brain/git/brain-git-ops';
+import { mayHoldLogin } from '../../../../../app/modules/main/brain/git/run-files';
+import { makeProject, makeRepository } from '../../../../project';
+
+/** As git itself lists them, a line each. */
+const changesOf = ({ git }: ReturnType<typeof makeProject>) =>
+  git('status', '--porcelain').split('\n').filter(Boolean);
+const committedIn = ({ git }: ReturnType<typeof makeProject>) =>
+  git('show', '--name-status', '--no-renames', '--format=', 'HEAD').trim().replaceAll('\t', ' ').split('\n');
+
+describe('commit', () => {
+  it('takes all changes, marks them as made by hand and skips the hooks', async () => {
+    const project = makeRepository('a.txt');
+    const { root, git, write } = project;
+    const hook = join(root, '.git', 'hooks', 'pre-commit');
+    mkdirSync(join(hook, '..'), { recursive: true });
+    writeFileSync(hook, '#!/bin/sh\nexit 1\n');
+    chmodSync(hook, 0o755);
+    write('a.txt', 'new.txt');
+    expect(await commit(root, { message: ' 两个文件\n', files: [] })).toEqual({
+      ok: true,
+      hash: git('rev-parse', '--short', 'HEAD').trim(),
+      committed: 3,
+      message: '[手动] 两个文件',
+    });
+    expect(committedIn(project)).toEqual(['M a.txt', 'A new.txt']);
+    expect(await commit(root, { message: 'x' })).toEqual({
+      ok: false,
+      error: '没有可提交的改动（工作区是干净的）',
+    });
+    expect(await commit(root, { message: ' ' })).toEqual({ ok: false, error: '请填写提交说明' });
+  });
+
+  it('takes no more than the named files, with the old names of moved ones', async () => {
+    const project = makeRepository('old', 'gone', 'other', 'i.tsx');
+    const { root, git, write } = project;
+    mkdirSync(join(root, 'sub'));
+    git('mv', 'old', 'sub/new');
+    git('rm', '-q', '--cached', 'gone');
+    write('other', 'i.tsx', '[i].tsx');
+    git('add', 'other');
+    expect(await commit(root, { message: 'some', files: ['[i].tsx', 'sub'], manual: false })).toMatchObject({
+      message: 'some',
+    });
+    expect(committedIn(project).sort()).toEqual(['A [i].tsx', 'A sub/new', 'D old']);
+    expect(changesOf(project)).toEqual(['D  gone', ' M i.tsx', 'M  other', '?? gone']);
+
+    expect(await commit(root, { message: 'x', files: ['sub/new'] })).toEqual({
+      ok: false,
+      error: expect.stringMatching(/^提交失败：no changes added to commit/),
+    });
+    for (const files of [['missing'], ['']]) {
+      expect(await commit(root, { message: 'x', files })).toMatchObject({
+        error: expect.stringMatching(/^暂存失败：(missing)? —— fatal: /),
+      });
+    }
+  });
+
+  it('ends a merge as a whole', async () => {
+    const project = makeRepository('a', 'b');
+    const { root, git, write } = project;
+    git('checkout', '-qb', 'side');
+    write('a', 'b');
+    git('commit', '-qam', 'side');
+    git('checkout', '-q', 'main');
+    writeFileSync(join(root, 'a'), 'ours\n');
+    git('commit', '-qam', 'ours');
+    expect(() => git('merge', 'side')).toThrow();
+    expect(await commit(root, { message: 'merged', files: ['a'] })).toMatchObject({ ok: true });
+    expect(git('rev-list', '--parents', '-1', 'HEAD').split(' ')).toHaveLength(3);
+    expect(changesOf(project)).toEqual([]);
+  });
+
+  it('names an author where the user has named none', async () => {
+    const { root, git, write } = makeProject();
+    git('init', '-q');
+    git('config', 'user.name', 'Developer');
+    write('a');
+    expect(await commit(root, { message: 'x' })).toMatchObject({ ok: true });
+    expect(git('log', '-1', '--format=%an %ae')).toMatch(/^Developer \S+@\S+\n$/);
+  });
+
+  it('waits for its turn, in whatever folder of the repository it begins', async () => {
+    const { root, git, write } = makeRepository('sub/0');
+    const names = ['1', '2', '3', '4', '5', '6'];
+    write(...names.map(name => `sub/${name}`));
+    const runs = names.map((name, place) =>
+      place % 2
+        ? commit(root, { message: name, files: [`sub/${name}`] })
+        : commit(join(root, 'sub'), { message: name, files: [name] }),
+    );
+    expect((await Promise.all(runs)).map(({ ok }) => ok)).toEqual(names.map(() => true));
+    expect(git('log', '--reverse', '--format=%s', '--name-only').match(/sub\/\d/g)).toEqual(
+      ['0', ...names].map(name => `sub/${name}`),
+    );
+  });
+});
+
+describe('discard', () => {
+  it('restores or deletes the one file that is meant', async () => {
+    const project = makeRepository('[id].tsx', 'i.tsx', 'sub/x', 'gone');
+    const { root, git, write } = project;
+    write('[id].tsx', 'i.tsx', 'sub/x', '[n]', 'n', ' a', 'added');
+    git('add', ':(literal)[id].tsx', 'added');
+    git('rm', '-q', 'gone');
+    const sub = join(root, 'sub');
+    expect(await discardFile(sub, '[id].tsx')).toMatchObject({ ok: true, action: 'restored' });
+    expect(await discardFile(sub, 'gone')).toMatchObject({ ok: true, action: 'restored' });
+    expect(await discardFile(sub, '[n]')).toMatchObject({ ok: true, action: 'deleted' });
+    expect(await discardFile(root, ' a')).toMatchObject({ ok: true, action: 'deleted' });
+    expect(await discardFile(root, 'added')).toMatchObject({ error: expect.stringMatching(/^还原失败：/) });
+    expect(await discardFile(root, 'missing')).toMatchObject({ error: expect.stringMatching(/^还原失败：/) });
+    expect(await discardFile(root, ' ')).toEqual({ ok: false, error: '请指定文件' });
+    expect(changesOf(project)).toEqual([' M i.tsx', ' M sub/x', '?? added', '?? n']);
+  });
+
+  it('tells when a new folder stays because it is a repository of its own', async () => {
+    const { root, git, write } = makeRepository();
+    write('inner/a');
+    git('init', '-q', 'inner');
+    expect(await discardFile(root, 'inner/')).toEqual({
+      ok: false,
+      error: '删除失败：git 跳过了它，里面可能是另一个 Git 仓库',
+    });
+  });
+
+  it('discards all, once confirmed, but for ignored files and the brain', async () => {
+    const project = makeRepository('a', 'staged');
+    const { root, git, write } = project;
+    writeFileSync(join(root, '.git', 'info', 'exclude'), 'out/');
+    write('a', 'staged', 'new/x', 'out/x', '.vqr/memory/L4.md', '.vqr/tickets/t.json');
+    git('add', 'staged');
+    const before = changesOf(project);
+    expect(await discardAll(root)).toEqual({
+      ok: false,
+      needConfirm: true,
+      error: '⚠️ 这会丢掉所有**没提交**的改动，且**无法恢复**。确认请传 confirm:true。',
+    });
+    expect(changesOf(project)).toEqual(before);
+    expect(await discardAll(root, { confirm: true })).toEqual({
+      ok: true,
+      discarded: 3,
+      detail: '已丢弃 3 个文件的改动',
+    });
+    expect(changesOf(project)).toEqual(['?? .vqr/']);
+    expect(['out/x', '.vqr/tickets/t.json', 'new'].map(name => existsSync(join(root, name)))).toEqual([
+      true,
+      true,
+      false,
+    ]);
+  });
+
+  it('leaves what lies beside the project in a larger repository', async () => {
+    const project = makeRepository('app/a', 'other');
+    const { root, git, write } = project;
+    write('app/a', 'app/new', 'other', 'new');
+    git('add', 'other');
+    expect(await discardAll(join(root, 'app'), { confirm: true })).toMatchObject({ discarded: 2 });
+    expect(changesOf(project)).toEqual(['M  other', '?? new']);
+  });
+});
+
+describe('rollback', () => {
+  it('returns to the state before a commit, and from there again', async () => {
+    const { root, git, write } = makeRepository('a');
+    write('a');
+    git('commit', '-qam', 'second');
+    write('b');
+    git('add', 'b');
+    git('commit', '-qm', 'third');
+    const [third, second, first] = git('log', '--format=%h').split('\n');
+    expect(await rollback(root, { hash: second })).toMatchObject({
+      ok: false,
+      needConfirm: true,
+      willRevert: 2,
+    });
+    const undone = await rollback(root, { hash: second, confirm: true });
+    expect(undone).toMatchObject({
+      ok: true,
+      reverted: 2,
+      detail: `已回到「${second}」之前的状态（产生了一条撤销记录，可再撤销）`,
+    });
+    expect(git('diff', first!, 'HEAD')).toBe('');
+    expect(git('log', '-1', '--format=%s')).toBe(`[手动] 回滚：撤销 ${second} 之后的 2 次改动（可再撤销）\n`);
+    expect(await rollback(root, { hash: git('rev-parse', 'HEAD'), confirm: true })).toMatchObject({
+      reverted: 1,
+    });
+    expect(git('diff', third!, 'HEAD')).toBe('');
+  });
+
+  it('refuses what it can’t undo and leaves everything as it was', async () => {
+    const project = makeRepository('a');
+    const { root, git, write } = project;
+    const hashOf = (name: string) => git('rev-parse', '--short', name).trim();
+    const first = hashOf('HEAD');
+    const refusals = async (hash: string) => {
+      const answer = await rollback(root, { hash, confirm: true });
+      return 'error' in answer ? answer.error : '';
+    };
+    expect(await refusals('HEAD')).toBe('请指定要回滚到哪一次提交');
+    expect(await refusals(first)).toMatch(/^这是第一次提交/);
+
+    git('checkout', '-qb', 'side');
+    write('side');
+    git('add', '.');
+    git('commit', '-qm', 'side');
+    git('checkout', '-q', 'main');
+    write('a');
+    git('commit', '-qam', 'second');
+    expect(await refusals(hashOf('side'))).toBe('这条提交之后没有任何改动，无需回滚');
+
+    git('merge', '-q', '--no-edit', 'side');
+    write('b');
+    git('add', '.');
+    git('commit', '-qm', 'after the merge');
+    expect(await refusals(hashOf('HEAD~1'))).toMatch(/^回滚时发生冲突.+已中止/);
+    expect(changesOf(project)).toEqual([]);
+
+    // The commit itself fails.
+    git('config', 'commit.gpgSign', 'true');
+    git('config', 'gpg.program', 'false');
+    expect(await refusals(hashOf('HEAD'))).toMatch(/^生成"撤销记录"失败：error: gpg/);
+    expect(changesOf(project)).toEqual([]);
+
+    write('new');
+    expect(await refusals(hashOf('HEAD'))).toMatch(/^工作区有未提交的改动/);
+  });
+});
+
+describe('what the brain writes all the time', () => {
+  it('is in no commit and in the way of none, though the repository was there before', async () => {
+    const project = makeRepository('a', 'apps/[1]/b');
+    const { root, git, write } = project;
+    const app = join(root, 'apps', '[1]');
+    const login = 'apps/[1]/.vqr/.mcp-token';
+    write(login, 'apps/[1]/.vqr/telemetry.jsonl', 'apps/[1]/.vqr/memory/L4.md');
+    expect(await commit(app, { message: 'all' })).toMatchObject({ ok: true });
+    expect(committedIn(project)).toEqual(['A apps/[1]/.vqr/memory/L4.md']);
+    expect(await commit(app, { message: 'x', files: ['.vqr/.mcp-token'] })).toMatchObject({
+      error: expect.stringMatching(/^暂存失败：/),
+    });
+    const list = readFileSync(join(root, '.git', 'info', 'exclude'), 'utf8');
+    write('apps/[1]/.vqr/telemetry.jsonl');
+    expect(await rollback(app, { hash: git('rev-parse', 'HEAD'), confirm: true })).toMatchObject({
+      ok: true,
+    });
+    expect(readFileSync(join(root, '.git', 'info', 'exclude'), 'utf8')).toBe(list);
+  });
+
+  it.each([
+    ['no repository', makeProject(), () => {}, true],
+    ['a repository', makeRepository(), () => {}, true],
+    ['a login in the history', makeRepository('.vqr/.mcp-token'), () => {}, false],
+    [
+      'a rule for it',
+      makeRepository(),
+      ({ root }) => writeFileSync(join(root, '.gitignore'), '!.vqr/.mcp-token\n'),
+      false,
+    ],
+    ['a link', makeProject(), ({ root }) => symlinkSync('/tmp', join(root, '.vqr')), false],
+  ] as [string, ReturnType<typeof makeProject>, (project: { root: string }) => void, boolean][])(
+    'may hold the login with %s: %#',
+    async (_name, project, prepare, allowed) => {
+      prepare(project);
+      expect(await mayHoldLogin(project.root)).toBe(allowed);
+    },
+  );
+});

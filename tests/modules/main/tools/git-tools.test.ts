@@ -1,0 +1,129 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ensureTicket, readTicket, writeTicket } from '../../../../app/modules/main/pipeline/pipeline-store';
+import { executeTool } from '../../../../app/modules/main/tools';
+import { putPrograms } from '../../../programs';
+import { makeProject, makeRepository } from '../../../project';
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
+
+interface Result {
+  success: boolean;
+  output: string;
+  error: string;
+}
+const call = (tool: string, workspaceDir: string, params = {}, sessionId = 's1') =>
+  executeTool(tool, params, { workspaceDir, sessionId }) as Promise<Result>;
+
+function markDone(root: string, ...stations: string[]): void {
+  const steps = stations.map(k => ({ k, done: true, at: '', evidence: '' }));
+  writeTicket(root, 's1', Object.assign(ensureTicket(root, 's1'), { steps }));
+}
+
+it('git_status tells branch, changes and last commits', async () => {
+  const { root, git, write } = makeRepository('中文.txt');
+  for (let count = 2; count <= 25; count++) git('commit', '-q', '--allow-empty', '-m', `commit ${count}`);
+  write('中文.txt', ...Array.from({ length: 15 }, (_, place) => `new${10 + place}`));
+  const { output, ...rest } = await call('git_status', root);
+  expect(rest).toEqual({ success: true, isRepo: true, rootPath: root, branch: 'main', changedCount: 16 });
+  expect(output.split('\n')).toMatchObject({
+    0: `📍 项目：${root}`,
+    1: '⎇ 分支：**main**',
+    2: '📝 未提交改动：**16 个文件**',
+    4: '   M 中文.txt',
+    18: '  ?? new23',
+    19: '  …还有 1 个',
+    21: '**最近提交**：',
+    22: expect.stringMatching(/^ {2}[\da-f]+ commit 25$/),
+    length: 27,
+  });
+  const shown = [0, 'x', 50, -3].map(async log_limit => {
+    const { output } = await call('git_status', root, { log_limit });
+    return output.split('**最近提交**：\n')[1]!.split('\n').length;
+  });
+  expect(await Promise.all(shown)).toEqual([5, 5, 20, 1]);
+});
+
+it('git_init makes a repository once the user has agreed', async () => {
+  const { root, write } = makeProject();
+  write('sub/a');
+  expect(await call('git_status', root)).toMatchObject({ success: true, isRepo: false, rootPath: root });
+  expect((await call('git_init', root, { confirmed: 'true' })).error).toMatch(/必须先问用户同意/);
+  expect((await call('git_init', ' ', { confirmed: true })).error).toMatch(/^拿不到工作区目录，没法建库。/);
+  expect(existsSync(join(root, '.git'))).toBe(false);
+  expect(await call('git_init', root, { confirmed: true })).toMatchObject({
+    success: true,
+    initialized: true,
+  });
+  expect(await call('git_init', join(root, 'sub'), { confirmed: true })).toMatchObject({ alreadyRepo: true });
+
+  vi.stubEnv('PATH', putPrograms({}));
+  expect(await call('git_status', root)).toMatchObject({ success: true, isRepo: false });
+  expect(await call('git_init', root, { confirmed: true })).toEqual({
+    success: false,
+    error: '建库失败: init-failed',
+  });
+});
+
+it('git_commit refuses until both stations before it are done', async () => {
+  const { root, git, write } = makeRepository();
+  write('a');
+  expect((await call('git_commit', '', { message: ' abc ' })).error).toMatch(/^提交信息太短（"abc"）/);
+  expect((await call('git_commit', '', { message: 'abcd' })).error).toMatch(/^拿不到工作区目录/);
+  expect(await call('git_commit', root, { message: 'abcd' })).toMatchObject({
+    success: false,
+    gateBlocked: true,
+    missingSteps: ['7_selfcheck', '8_changelog'],
+    error: expect.stringContaining('(step:"7_selfcheck", evidence:"...")'),
+  });
+  markDone(root, '7_selfcheck');
+  expect((await call('git_commit', root, { message: 'abcd' })).error.split('\n')).toEqual([
+    '🔴 **被提交闸门拦住**：还差这几站没做，不能提交。',
+    '',
+    '· 「变更日志」 —— 把这次改动写进当日变更日志',
+    '',
+    '做完后调 `pipeline_step_done`(step:"8_changelog", evidence:"...") 再回来提交。',
+    '⚠️ **用 pwsh 直接跑 git commit 不算数** —— 流水线不认，第 11 站仍然空着。',
+  ]);
+  expect(git('log', '--format=%s')).toBe('first\n');
+});
+
+it('git_commit commits the named files or all and records it in the ticket', async () => {
+  const { root, git, write } = makeRepository('[a]', 'a');
+  markDone(root, '7_selfcheck', '8_changelog');
+  write('[a]', 'a', 'b');
+  const first = await call('git_commit', root, { message: ' 只改一个\n', files: ['[a]'] });
+  const sha = git('rev-parse', '--short', 'HEAD').trim();
+  expect(first).toEqual({
+    success: true,
+    committed: true,
+    sha,
+    message: '只改一个',
+    output: `✅ **已提交** \`${sha}\`
+信息：只改一个
+文件：1 个
+
+👉 下一步：调 \`pipeline_step_done\`(step:"11_commit", evidence:"...") 标记第 11 站完成。`,
+  });
+  expect(readTicket(root, 's1')).toMatchObject({
+    _last_git_commit: { sha, message: '只改一个', at: expect.stringMatching(/Z$/) },
+    steps: { '7_selfcheck': { done: true } },
+  });
+  expect(await call('git_commit', root, { message: '其余的都提交' })).toMatchObject({ success: true });
+  expect(git('log', '-2', '--format=%s', '--name-only')).toBe('其余的都提交\n\na\nb\n只改一个\n\n[a]\n');
+  expect((await call('git_commit', root, { message: '没有了呀' })).error).toBe(
+    '提交失败: 没有可提交的改动（工作区是干净的）',
+  );
+});
+
+it('git_commit says so without a repository', async () => {
+  const { root } = makeProject();
+  markDone(root, '7_selfcheck', '8_changelog');
+  writeFileSync(join(root, 'a'), '');
+  expect((await call('git_commit', root, { message: '提交一下' })).error).toBe(
+    '🔴 这个项目不是 Git 仓库，没法提交。\n先调 `git_init(confirmed:true)` 建库（记得先问用户同意）。',
+  );
+});
