@@ -1,0 +1,196 @@
+// The simulated desktop: what the screen of a Windows machine would hold. It is one JSON file, so that the program
+// and every process that it starts see the same windows, and whoever acts on them leaves an event.
+import { closeSync, existsSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** Like all places here in physical pixels of the virtual desktop. */
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface Monitor {
+  id: number;
+  /** The device name. */
+  name: string;
+  bounds: Rect;
+  scaleFactor: number;
+}
+
+export interface Control {
+  /** Without what Windows puts before it: `Button`, `Edit` ... */
+  controlType: string;
+  name?: string;
+  automationId?: string;
+  className?: string;
+  /** Missing where a control has no value at all. */
+  value?: string;
+  rect: Rect;
+  children?: Control[];
+}
+
+export interface DesktopWindow {
+  hwnd: number;
+  title: string;
+  className: string;
+  pid: number;
+  /** The program's name without `.exe`. */
+  process: string;
+  /** Where the window lies when it isn't minimised. */
+  rect: Rect;
+  state?: 'minimized' | 'maximized';
+  isHidden?: boolean;
+  /** The handle of the window that this one belongs to, such as a dialog's. */
+  owner?: number;
+  controls?: Control[];
+  /** Its background on the screen, as SVG names colours. */
+  color?: string;
+}
+
+export interface TrayApp {
+  name: string;
+  bitmap: string;
+  isHidden?: boolean;
+}
+
+export type MouseButton = 'left' | 'right' | 'double';
+
+/** `hwnd` is the window that got the event, 0 for the desktop itself. */
+export type DesktopEvent =
+  | { type: 'move'; x: number; y: number }
+  | { type: 'click'; button: MouseButton; x: number; y: number; hwnd: number }
+  | { type: 'drag'; button: 'left' | 'right'; from: [number, number]; to: [number, number]; hwnd: number }
+  | { type: 'wheel'; amount: number; x: number; y: number; hwnd: number }
+  | { type: 'text'; text: string; way: 'paste' | 'keys'; hwnd: number }
+  | { type: 'key'; key: string; hwnd: number }
+  | { type: 'window'; change: 'focus' | 'restore' | 'minimize' | 'maximize' | 'move'; hwnd: number };
+
+export interface Desktop {
+  /** The first is the primary one. */
+  monitors: Monitor[];
+  /** From front to back, hidden and minimised ones too. */
+  windows: DesktopWindow[];
+  /** The handle of the foreground window; 0 when there is none. */
+  foreground: number;
+  cursor: { x: number; y: number };
+  clipboard: string;
+  tray: TrayApp[];
+  /** What has happened, the latest last. */
+  events: DesktopEvent[];
+}
+
+/** One editor with an empty page on one monitor. */
+export const ordinaryDesktop = (): Desktop => ({
+  monitors: [
+    { id: 1, name: '\\\\.\\DISPLAY1', bounds: { x: 0, y: 0, width: 1920, height: 1080 }, scaleFactor: 1 },
+  ],
+  windows: [
+    {
+      hwnd: 65_538,
+      title: '无标题 - 记事本',
+      className: 'Notepad',
+      pid: 4100,
+      process: 'notepad',
+      rect: { x: 200, y: 150, width: 800, height: 600 },
+      controls: [
+        {
+          controlType: 'Edit',
+          name: '文本编辑器',
+          automationId: '15',
+          className: 'Edit',
+          value: '',
+          rect: { x: 208, y: 200, width: 784, height: 520 },
+        },
+      ],
+    },
+  ],
+  foreground: 65_538,
+  cursor: { x: 960, y: 540 },
+  clipboard: '',
+  tray: [],
+  events: [],
+});
+
+const stateFile = () => process.env['STANDIN_DESKTOP'] ?? join(tmpdir(), 'standin-desktop.json');
+
+export function readDesktop(): Desktop {
+  const file = stateFile();
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : ordinaryDesktop();
+}
+
+function writeDesktop(desktop: Desktop): void {
+  const draft = `${stateFile()}.${process.pid}`;
+  writeFileSync(draft, JSON.stringify(desktop, null, 2));
+  renameSync(draft, stateFile());
+}
+
+/** A process may be ended between two lines; then the others wait no longer than this. */
+const LOCK_MS = 500;
+
+/** Changes the desktop as it is now; others wait meanwhile. Answers what the change answers. */
+export function changeDesktop<Result>(change: (desktop: Desktop) => Result): Result {
+  const lock = `${stateFile()}.lock`;
+  const limit = Date.now() + LOCK_MS;
+  for (let isMine = false; !isMine; ) {
+    try {
+      closeSync(openSync(lock, 'wx'));
+      isMine = true;
+    } catch {
+      if (Date.now() > limit) rmSync(lock, { force: true });
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2);
+    }
+  }
+  try {
+    const desktop = readDesktop();
+    const result = change(desktop);
+    writeDesktop(desktop);
+    return result;
+  } finally {
+    rmSync(lock, { force: true });
+  }
+}
+
+/** For tests: begins anew with an ordinary desktop and whatever differs from it. */
+export const setDesktop = (differences: Partial<Desktop> = {}): void =>
+  writeDesktop({ ...ordinaryDesktop(), ...differences });
+
+const holds = ({ x, y, width, height }: Rect, px: number, py: number) =>
+  px >= x && py >= y && px < x + width && py < y + height;
+
+const isOnScreen = (window: DesktopWindow) => !window.isHidden && window.state !== 'minimized';
+
+/** The uppermost window at a point. */
+export const windowAt = ({ windows }: Desktop, x: number, y: number): DesktopWindow | undefined =>
+  windows.find(window => isOnScreen(window) && holds(window.rect, x, y));
+
+/** Where Windows says that a window lies: far outside the screen when it is minimised. */
+export const placeOf = ({ rect, state }: DesktopWindow): Rect =>
+  state === 'minimized' ? { x: -32_000, y: -32_000, width: 160, height: 28 } : rect;
+
+/** Brings a window up as a person would: shown, in front, with the keyboard. False when there is none. */
+export function bringUp(desktop: Desktop, hwnd: number): boolean {
+  const window = desktop.windows.find(other => other.hwnd === hwnd);
+  if (!window) return false;
+  desktop.windows = [window, ...desktop.windows.filter(other => other !== window)];
+  desktop.foreground = hwnd;
+  desktop.events.push({ type: 'window', change: 'focus', hwnd });
+  return true;
+}
+
+export type PlacedControl = Control & {
+  /** The control's position among its siblings, and those of what it lies in, from the window down. */
+  path: number[];
+};
+
+/** Every control of a window, each before those that lie in it. */
+export const controlsOf = ({ controls = [] }: Pick<DesktopWindow, 'controls'>): PlacedControl[] => {
+  const flat = (siblings: Control[], above: number[]): PlacedControl[] =>
+    siblings.flatMap((control, index) => {
+      const path = [...above, index];
+      return [{ ...control, path }, ...flat(control.children ?? [], path)];
+    });
+  return flat(controls, []);
+};
