@@ -241,7 +241,7 @@ describe('what the brain writes all the time', () => {
     const { root, git, write } = project;
     const app = join(root, 'apps', '[1]');
     const login = 'apps/[1]/.vqr/.mcp-token';
-    write(login, 'apps/[1]/.vqr/telemetry.jsonl', 'apps/[1]/.vqr/memory/L4.md');
+    write(login, `${login}.tmp-1-2-3`, 'apps/[1]/.vqr/telemetry.jsonl', 'apps/[1]/.vqr/memory/L4.md');
     expect(await commit(app, { message: 'all' })).toMatchObject({ ok: true });
     expect(committedIn(project)).toEqual(['A apps/[1]/.vqr/memory/L4.md']);
     expect(await commit(app, { message: 'x', files: ['.vqr/.mcp-token'] })).toMatchObject({
