@@ -43,3 +43,10 @@ export function itemsOf(answer: unknown): (ImpactItem | string)[] {
 export const fileOf = ({ file, path, target }: ImpactItem): string => file || path || target || '';
 export const kindOf = ({ kind, type, via }: ImpactItem): string =>
   String(kind || type || via || '').toLowerCase();
+
+/** The whole map of a project, at once. */
+export function scanGraph(root: string): unknown {
+  const scanner = findKitModule('anomaly-scanner', ['base/ai/server']);
+  if (!scanner) throw new Error('找不到 ai/server/anomaly-scanner');
+  return scanner.scanFileGraph(root);
+}

@@ -69,6 +69,17 @@ export function findKitModule<Name extends keyof KitModules>(
   return undefined;
 }
 
+/** A tool of the kit that came with this program, for the cockpit. */
+export const ownKitTool = <Name extends keyof KitModules>(name: Name): KitModules[Name] | undefined =>
+  findKitModule(name, ['base/ai/tools']);
+
+/** Where the brain's files are: nothing about them can be shown without it. */
+export function knownPaths(): typeof brainPaths {
+  const paths = ownKitTool('brain-paths');
+  if (!paths) throw new Error('找不到 ai/tools/brain-paths');
+  return paths;
+}
+
 /** The path of a kit file that isn't loaded, such as a script. */
 export const findKitFile = (name: string, folders: readonly KitFolder[]): string | undefined =>
   pathsIn(folders, name).find(path => existsSync(path));

@@ -1,6 +1,7 @@
 // The tool that settles what the agent has learned: one line in the brain file where it belongs.
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { chinaDate } from '../../../common/china-date';
 import { messageOf } from '../../../common/error-text';
 import type { ToolContext } from '../../../common/tool-types';
 import { findKitModule, inEveryRoot } from '../brain/kit';
@@ -154,13 +155,10 @@ function addEntry(target: Target, content: string, source: string): Written {
   }
   const gap = text && !text.endsWith('\n') ? '\n' : '';
   // Readers find the end of the remark by its parenthesis.
-  const remark = `（${today()}，${source.replaceAll('）', ')').slice(0, 20)}）`;
+  const remark = `（${chinaDate()}，${source.replaceAll('）', ')').slice(0, 20)}）`;
   overwriteFileSync(file, Buffer.concat([stored, Buffer.from(`${gap}- ${content}${remark}\n`)]));
   return { ...target, added: true };
 }
-
-/** In China, wherever the machine stands. */
-const today = () => new Date(Date.now() + 8 * 3_600_000).toISOString().slice(0, 10);
 
 const withoutMarks = (line: string) => line.replace(/^[\s\-*+>|#.]+/, '').trim();
 
