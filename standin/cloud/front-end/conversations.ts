@@ -90,7 +90,7 @@ function showList(): void {
   list.replaceChildren(...conversations.map(entryOf));
 }
 
-export function createSidebar(foot: HTMLElement): HTMLElement {
+export function createSidebar(foot: HTMLElement, ...links: HTMLElement[]): HTMLElement {
   let tasks = 0;
   const add = () => addConversation('task', `新任务 ${++tasks}`);
   desktop.onDockTask(taskId => {
@@ -102,7 +102,8 @@ export function createSidebar(foot: HTMLElement): HTMLElement {
     { className: 'sidebar' },
     create('button', { type: 'button', className: 'new-task', onclick: add }, icon('plus'), '新任务'),
     list,
-    create('a', { href: '/groups' }, icon('group'), '群聊广场'),
+    ...links,
+    create('a', { className: 'link', href: '/groups' }, icon('group'), '群聊广场'),
     foot,
   );
 }

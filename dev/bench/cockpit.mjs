@@ -1,0 +1,69 @@
+// Whether a poll of the cockpit holds the main process up, in a repository of 10,000 files.
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+
+const require = createRequire(import.meta.url);
+const FILES = 10_000;
+const POLLS = 5;
+
+/** Every file is in a commit; then some are changed. */
+function growRepository(root, changed) {
+  const git = (...args) => execFileSync('git', ['-C', root, ...args]);
+  const write = (count, text) => {
+    for (let file = 0; file < count; file++) writeFileSync(join(root, `${file % 100}`, `${file}.js`), text);
+  };
+  for (let folder = 0; folder < 100; folder++) mkdirSync(join(root, `${folder}`), { recursive: true });
+  mkdirSync(join(root, '.vqr'));
+  git('init', '-q');
+  write(FILES, 'old');
+  git('add', '-A');
+  git('-c', 'user.name=x', '-c', 'user.email=x@example.com', 'commit', '-qm', 'first');
+  write(changed, 'changed');
+}
+
+/** The best of a few polls: whatever else the machine does can only add to a figure. */
+async function pollProject(cockpitStatus, changed) {
+  const root = mkdtempSync(join(tmpdir(), 'bench-cockpit-'));
+  const pauses = [];
+  const times = [];
+  try {
+    growRepository(root, changed);
+    // Where the system can't watch a whole tree, the first poll goes through all of its files.
+    await cockpitStatus(root, {});
+    for (let poll = 0; poll < POLLS; poll++) {
+      const delay = monitorEventLoopDelay({ resolution: 1 });
+      delay.enable();
+      const start = performance.now();
+      const { git } = await cockpitStatus(root, {});
+      times.push(performance.now() - start);
+      delay.disable();
+      pauses.push(delay.max / 1e6);
+      if (git.changes.total !== changed) throw new Error(`${git.changes.total} changes found`);
+    }
+  } finally {
+    rmSync(root, { recursive: true });
+  }
+  return [
+    { name: `${changed} files changed: longest pause`, value: Math.min(...pauses), unit: 'ms', limit: 50 },
+    { name: `${changed} files changed: whole poll`, value: Math.min(...times), unit: 'ms' },
+  ];
+}
+
+export async function measure() {
+  require('../../dist/standin/register.js');
+  const { app } = require('electron');
+  const { cockpitStatus } = require('../../dist/app/modules/main/brain/cockpit/cockpit-status.js');
+  const { stop } = require('../../dist/app/modules/main/brain/brain-watch.js');
+  const userData = mkdtempSync(join(tmpdir(), 'bench-data-'));
+  app.setPath('userData', userData);
+  try {
+    return [...(await pollProject(cockpitStatus, 10)), ...(await pollProject(cockpitStatus, FILES))];
+  } finally {
+    stop();
+    rmSync(userData, { recursive: true });
+  }
+}
