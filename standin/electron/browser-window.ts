@@ -4,9 +4,9 @@ import type { BrowserWindowConstructorOptions, LoadFileOptions, Rectangle } from
 import type { CDPSession } from 'playwright-core';
 import { app } from './app';
 import { hasScreen } from './browser';
-import { screen } from './desktop';
 import { forgetWindow, openWindows } from './ending';
 import { preventable } from './events';
+import { screen } from './screen';
 import { WebContents } from './web-contents';
 import { type Placement, place, type WindowState, watchPlacement } from './window-frame';
 

@@ -5,8 +5,8 @@ import { delimiter, dirname, join } from 'node:path';
 import type { Rectangle } from 'electron';
 import type { BrowserContext, CDPSession, Page } from 'playwright-core';
 import { app, chromiumSwitches } from './app';
-import { setScreenSize } from './desktop';
 import { lastDuties } from './ending';
+import { setScreenSize } from './screen';
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
@@ -70,7 +70,7 @@ async function launch(): Promise<BrowserContext> {
     ],
   });
   spare = context.pages()[0]!;
-  setScreenSize(await spare.evaluate('[screen.width, screen.height]'));
+  if (hasScreen) setScreenSize(await spare.evaluate('[screen.width, screen.height]'));
   context.once('close', () => {
     running = undefined;
     spare = undefined;

@@ -1,5 +1,5 @@
-// What Electron offers of the desktop: clipboard, other programs, displays and system-wide shortcuts.
-import type { Clipboard, Display, GlobalShortcut, Screen, Shell } from 'electron';
+// What Electron offers of the desktop: clipboard, other programs and system-wide shortcuts.
+import type { Clipboard, GlobalShortcut, Shell } from 'electron';
 
 let clipboardText = '';
 
@@ -21,29 +21,6 @@ export const shell = {
   },
   showItemInFolder: path => void openedElsewhere.push({ by: 'showItemInFolder', target: path }),
 } satisfies Partial<Shell>;
-
-const size = { width: 1920, height: 1080 };
-const area = { x: 0, y: 0, ...size };
-const display = {
-  id: 1,
-  label: '',
-  bounds: area,
-  workArea: area,
-  size,
-  workAreaSize: size,
-  scaleFactor: 1,
-  rotation: 0,
-} satisfies Partial<Display>;
-
-/** The browser knows the screen; until it runs, an ordinary one is assumed. */
-export function setScreenSize([width, height]: [number, number]): void {
-  for (const extent of [size, area]) Object.assign(extent, { width, height });
-}
-
-export const screen = {
-  getPrimaryDisplay: () => display as Display,
-  getAllDisplays: () => [display as Display],
-} satisfies Partial<Screen>;
 
 /** Noted only: the keys belong to whatever window has the focus. */
 const shortcuts = new Map<string, () => void>();

@@ -6,9 +6,11 @@ import type { WebContents } from './web-contents';
 
 export { app } from './app';
 export { BrowserWindow } from './browser-window';
-export { clipboard, globalShortcut, screen, shell } from './desktop';
+export { clipboard, globalShortcut, shell } from './desktop';
+export { desktopCapturer } from './desktop-capturer';
 export { dialog } from './dialog';
 export { ipcMain } from './ipc-main';
+export { screen } from './screen';
 export { protocol, session } from './session';
 
 /** Does not compile when a member is another than Electron's of the same name. Events are checked by their users. */

@@ -27,9 +27,10 @@ it('hands tools on with the result of the kit', async () => {
   expect(await request('ocr', '/no/such.png')).toMatchObject({
     summary: '执行失败：OCR 图片文件不存在: /no/such.png',
   });
-  expect(await request('window-mgmt', 'list')).toMatchObject({
-    success: false,
-    error: { message: '本版本尚未提供窗口管理（window_mgmt）' },
+  const bounds = { x: -10, y: 20, width: 640, height: 480 };
+  expect(await request('window-mgmt', 'resize', '记事本', bounds)).toMatchObject({
+    success: true,
+    ...bounds,
   });
   await expect(request('script-run', '')).rejects.toThrow('缺少 path 参数');
 });

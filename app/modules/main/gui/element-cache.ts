@@ -1,0 +1,132 @@
+// The numbered elements of the latest observation, so that a click can name one by its number. All conversations share
+// them: each observation replaces the one before.
+import { attempt } from '../../../common/attempt';
+import { isRecord } from '../../../common/is-record';
+import type { Rectangle } from './system-calls';
+
+export interface CachedElement {
+  id: number;
+  /** False without a usable place. */
+  clickable: boolean;
+  name: string;
+  controlType: string;
+  className: string;
+  /** Where to click, in physical pixels of the virtual desktop. */
+  cx: number;
+  cy: number;
+  rect: Rectangle | null;
+}
+
+export type Lookup =
+  | { ok: true; item: CachedElement; ageMs: number }
+  | {
+      ok: false;
+      error: 'NO_CACHE' | 'EXPIRED' | 'OUT_OF_RANGE' | 'NOT_CLICKABLE';
+      hint: string;
+      item?: CachedElement;
+      ageMs?: number;
+    };
+
+export const TTL_MS = 30_000;
+export const MAX_ITEMS = 300;
+const SAMPLE = 10;
+const NAME_LENGTH = 20;
+
+let observation: { at: number; windowTitle: string; items: CachedElement[] } | null = null;
+
+/** Answers how many of the elements can be clicked. Without any the observation before stays. */
+export const store = (controls: unknown, windowTitle?: unknown): number =>
+  attempt(() => {
+    if (!Array.isArray(controls) || controls.length === 0) return 0;
+    // An entry that is no record has no place but keeps its number.
+    const items = controls.filter(Boolean).slice(0, MAX_ITEMS).map(cached);
+    observation = items.length ? { at: Date.now(), windowTitle: textOf(windowTitle), items } : null;
+    return items.filter(({ clickable }) => clickable).length;
+  }, 0);
+
+const textOf = (value: unknown) => String(value ?? '');
+const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
+
+function cached(control: Record<string, unknown>, index: number): CachedElement {
+  const { element_id, cx, cy, name, controlType, className } = control;
+  const rect = rectangleOf(control);
+  const centre = isFiniteNumber(cx) && isFiniteNumber(cy) && cx > 0 && cy > 0 ? { cx, cy } : centreOf(rect);
+  return {
+    id: isFiniteNumber(element_id) && element_id > 0 ? element_id : index + 1,
+    clickable: centre !== null,
+    name: textOf(name),
+    controlType: textOf(controlType),
+    className: textOf(className),
+    ...(centre ?? { cx: 0, cy: 0 }),
+    rect,
+  };
+}
+
+function rectangleOf({ rect, x, y, w, h }: Record<string, unknown>): Rectangle | null {
+  if (isRecord(rect)) {
+    const side = (name: keyof Rectangle) => (Number.isFinite(Number(rect[name])) ? Number(rect[name]) : 0);
+    return { x: side('x'), y: side('y'), width: side('width'), height: side('height') };
+  }
+  const sides = [x, y, w, h];
+  if (!sides.every(isFiniteNumber) || sides[2]! <= 0 || sides[3]! <= 0) return null;
+  const [left, top, width, height] = sides.map(Math.round) as [number, number, number, number];
+  return { x: left, y: top, width, height };
+}
+
+const centreOf = (rect: Rectangle | null) =>
+  rect && rect.width > 0 && rect.height > 0
+    ? { cx: Math.round(rect.x + rect.width / 2), cy: Math.round(rect.y + rect.height / 2) }
+    : null;
+
+/** The element of this number, or why there is none and what the model does then. */
+export function get(id: unknown): Lookup {
+  if (!observation) {
+    return {
+      ok: false,
+      error: 'NO_CACHE',
+      hint: '还没有观察结果。请先调用 rpa_uia 枚举控件，再用返回的 id 点击。',
+    };
+  }
+  const ageMs = Date.now() - observation.at;
+  if (ageMs > TTL_MS) {
+    clear();
+    return {
+      ok: false,
+      error: 'EXPIRED',
+      ageMs,
+      hint: `编号已过期（${Math.round(ageMs / 1000)} 秒前观察的，有效期 ${TTL_MS / 1000} 秒）。界面可能已经变了，请重新调用 rpa_uia 拿新编号；或直接用 x/y 坐标点。`,
+    };
+  }
+  const { items } = observation;
+  const item = items.find(element => element.id === Number(id));
+  if (!item) {
+    const ids = items.map(element => element.id);
+    return {
+      ok: false,
+      error: 'OUT_OF_RANGE',
+      hint: `编号 ${id} 不存在，当前缓存里编号范围是 ${Math.min(...ids)}~${Math.max(...ids)}。请重新调用 rpa_uia 拿新编号。`,
+    };
+  }
+  if (!item.clickable) {
+    return {
+      ok: false,
+      error: 'NOT_CLICKABLE',
+      item,
+      hint: `编号 ${item.id}「${item.name.slice(0, NAME_LENGTH)}」没有有效坐标，点不了。换一个有坐标的编号，或用 rpa_uia 的 includeFull 重新枚举拿完整矩形。`,
+    };
+  }
+  return { ok: true, item, ageMs };
+}
+
+/** For diagnosis: the observation with its first elements. */
+export const snapshot = () =>
+  observation && {
+    ageMs: Date.now() - observation.at,
+    windowTitle: observation.windowTitle,
+    count: observation.items.length,
+    items: observation.items.slice(0, SAMPLE),
+  };
+
+export function clear(): void {
+  observation = null;
+}

@@ -1,0 +1,60 @@
+// Runs the program's own scripts in Windows PowerShell and waits for them. What they print is the answer; whatever
+// goes wrong leaves it empty. A script's text never changes: what it works on travels in its environment.
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { attempt } from '../../../common/attempt';
+
+export interface ScriptOptions {
+  timeoutMs: number;
+  data?: Record<string, string>;
+  /** Of output; more is a failure. */
+  maxBytes?: number;
+}
+
+const OUTPUT_LIMIT = 8 * 1024 * 1024;
+const UNRESTRICTED = ['-ExecutionPolicy', 'Bypass'];
+
+const scriptText = (name: string) => readFileSync(join(__dirname, 'scripts', `${name}.ps1`), 'utf8');
+
+function run(args: string[], { timeoutMs, data, maxBytes = OUTPUT_LIMIT }: ScriptOptions): string {
+  const { status, stdout } = spawnSync('powershell', ['-NoProfile', ...args], {
+    env: { ...process.env, ...data },
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'ignore'],
+    timeout: timeoutMs,
+    maxBuffer: maxBytes,
+    windowsHide: true,
+  });
+  return status === 0 ? stdout : '';
+}
+
+/** As Base64, so that every character of the command arrives. */
+export const encodedCommand = (command: string): string[] => [
+  ...UNRESTRICTED,
+  '-EncodedCommand',
+  Buffer.from(command, 'utf16le').toString('base64'),
+];
+
+export const runEncoded = (name: string, options: ScriptOptions) =>
+  attempt(() => run(encodedCommand(scriptText(name)), options), '');
+
+export const runAsCommand = (name: string, options: ScriptOptions) =>
+  attempt(() => run(['-NonInteractive', ...UNRESTRICTED, '-Command', scriptText(name)], options), '');
+
+/** From a folder of its own, whose name begins with the prefix. */
+export function runAsFile(name: string, prefix: string, options: ScriptOptions): string {
+  const folder = attempt(() => mkdtempSync(join(tmpdir(), prefix)));
+  if (!folder) return '';
+  try {
+    const file = join(folder, 'run.ps1');
+    // Without the mark, Windows PowerShell reads the file in the machine's old code page.
+    writeFileSync(file, `\ufeff${scriptText(name)}`);
+    return run([...UNRESTRICTED, '-File', file], options);
+  } catch {
+    return '';
+  } finally {
+    attempt(() => rmSync(folder, { recursive: true, force: true }));
+  }
+}

@@ -1,0 +1,155 @@
+// Windows' own functions, called within the program's process: an answer takes microseconds, where a PowerShell start
+// takes half a second in which the whole program stands still.
+import { attempt } from '../../../common/attempt';
+import { type Edges, loadLibraries, type MonitorInfo, type ProcessEntry } from './system-libraries';
+
+/** A window's handle. */
+export type Handle = number | bigint;
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface RunningProcess {
+  pid: number;
+  /** Without ".exe". */
+  name: string;
+}
+
+export interface Monitor extends Rectangle {
+  /** The device name. */
+  name: string;
+  primary: boolean;
+}
+
+/** Places are in physical pixels of the virtual desktop. Nothing here waits for another program's window. */
+export interface SystemCalls {
+  /** Hidden ones too, topmost first. */
+  topLevelWindows(): Handle[];
+  foregroundWindow(): Handle;
+  isWindow(window: Handle): boolean;
+  isVisible(window: Handle): boolean;
+  isMinimized(window: Handle): boolean;
+  ownerOf(window: Handle): Handle;
+  titleOf(window: Handle): string;
+  classOf(window: Handle): string;
+  processOf(window: Handle): number;
+  placeOf(window: Handle): Rectangle;
+  show(window: Handle, command: ShowCommand): void;
+  bringForward(window: Handle): void;
+  raise(window: Handle): void;
+  place(window: Handle, place: Rectangle): void;
+  monitors(): Monitor[];
+  processes(): RunningProcess[];
+}
+
+/** As Windows numbers them. */
+export const SHOW = { maximize: 3, minimize: 6, restore: 9 } as const;
+export type ShowCommand = (typeof SHOW)[keyof typeof SHOW];
+
+const PER_MONITOR_AWARE = -3;
+const OWNER = 4;
+const PROCESSES = 2;
+const PRIMARY_MONITOR = 1;
+const KEEP_SIZE_AND_PLACE = 0x1 | 0x2;
+const KEEP_ORDER = 0x4;
+const DONT_ACTIVATE = 0x10;
+const DONT_WAIT = 0x4000;
+
+/** Longer than any title, in characters. */
+const TEXT_SIZE = 32_768;
+const CLASS_SIZE = 256;
+
+const rectangleOf = ({ left, top, right, bottom }: Edges): Rectangle => ({
+  x: left,
+  y: top,
+  width: right - left,
+  height: bottom - top,
+});
+
+function loadCalls() {
+  const system = loadLibraries();
+  const text = Buffer.alloc(TEXT_SIZE * 2);
+  const read = (length: number) => text.toString('utf16le', 0, length * 2);
+
+  const calls: SystemCalls = {
+    topLevelWindows() {
+      const windows: Handle[] = [];
+      system.enumWindows((window: Handle) => windows.push(window) > 0, 0);
+      return windows;
+    },
+    foregroundWindow: () => system.getForeground(),
+    isWindow: window => system.isWindow(window),
+    isVisible: window => system.isVisible(window),
+    isMinimized: window => system.isMinimized(window),
+    ownerOf: window => system.getRelated(window, OWNER),
+    titleOf: window => read(system.getTitle(window, text, TEXT_SIZE)),
+    classOf: window => read(system.getClass(window, text, CLASS_SIZE)),
+    processOf(window) {
+      const pid = [0];
+      system.getProcess(window, pid);
+      return pid[0]!;
+    },
+    placeOf(window) {
+      const place = {} as Edges;
+      return system.getPlace(window, place) ? rectangleOf(place) : { x: 0, y: 0, width: 0, height: 0 };
+    },
+    show: (window, command) => void system.showAsync(window, command),
+    bringForward: window => void system.setForeground(window),
+    raise: window => void system.setPlace(window, 0, 0, 0, 0, 0, KEEP_SIZE_AND_PLACE | DONT_WAIT),
+    place: (window, { x, y, width, height }) =>
+      void system.setPlace(window, 0, x, y, width, height, KEEP_ORDER | DONT_ACTIVATE | DONT_WAIT),
+    monitors() {
+      const monitors: Monitor[] = [];
+      const visit = (monitor: Handle) => {
+        const info = { size: system.monitorInfoSize } as MonitorInfo;
+        if (system.getMonitor(monitor, info)) {
+          monitors.push({
+            name: info.name,
+            ...rectangleOf(info.bounds),
+            primary: info.flags === PRIMARY_MONITOR,
+          });
+        }
+        return true;
+      };
+      system.enumMonitors(0, null, visit, 0);
+      return monitors;
+    },
+    processes() {
+      const processes: RunningProcess[] = [];
+      const snapshot = system.takeSnapshot(PROCESSES, 0);
+      const entry = { size: system.processEntrySize } as ProcessEntry;
+      for (
+        let more = system.firstProcess(snapshot, entry);
+        more;
+        more = system.nextProcess(snapshot, entry)
+      ) {
+        processes.push({ pid: entry.pid, name: entry.file.replace(/\.exe$/i, '') });
+      }
+      system.close(snapshot);
+      return processes;
+    },
+  };
+  return { calls, setAwareness: system.setAwareness };
+}
+
+let loaded: ReturnType<typeof loadCalls> | null | undefined;
+
+/** Answers nothing where Windows can't be asked this way: then a script does it. */
+export function directly<Answer>(action: (system: SystemCalls) => Answer): Answer | undefined {
+  loaded ??= attempt(loadCalls, null);
+  if (!loaded) return undefined;
+  const { calls, setAwareness } = loaded;
+  return attempt(() => {
+    // Otherwise Windows answers in the pixels of whatever the program declared.
+    const before = setAwareness(PER_MONITOR_AWARE);
+    try {
+      return action(calls);
+    } finally {
+      setAwareness(before);
+    }
+  });
+}

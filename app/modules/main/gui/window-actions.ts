@@ -1,0 +1,104 @@
+// What the window tool does to other programs' windows, and what it asks about them beside their places.
+import { sleep } from '../../../common/sleep';
+import { runAsCommand, type ScriptOptions } from './powershell';
+import { directly, type Rectangle, type RunningProcess, SHOW, type SystemCalls } from './system-calls';
+
+export interface FoundWindow {
+  hwnd: string;
+  pid: number;
+  process: string;
+  title: string;
+}
+
+/** So long a window that isn't waited for gets to follow. */
+const CHANGE_MS = 300;
+const ACTION_MS = 12_000;
+
+type Action = 'find' | 'focus' | 'show' | 'move' | 'foreground';
+
+const manageWindow = (action: Action, data: ScriptOptions['data'], timeoutMs = ACTION_MS) =>
+  runAsCommand('manage-window', { timeoutMs, data: { VQR_ACTION: action, ...data } }).trim();
+
+/** The running processes, or those of these ids, by name and then by id; none when Windows can't be asked. */
+export function listProcesses(pids: number[] = [], timeoutMs = 10_000): RunningProcess[] {
+  const processes =
+    directly(system => system.processes()) ??
+    runAsCommand('list-processes', { timeoutMs, data: { VQR_PIDS: pids.join() } })
+      .split(/\r?\n/)
+      .flatMap(parseProcess);
+  return processes
+    .filter(({ pid }) => pids.length === 0 || pids.includes(pid))
+    .sort((a, b) => compare(a.name, b.name) || a.pid - b.pid);
+}
+
+const compare = (a: string, b: string) => (a < b ? -1 : Number(a > b));
+
+function parseProcess(line: string): RunningProcess[] {
+  const [pid, name] = line.split('\t');
+  return name ? [{ pid: Number(pid), name }] : [];
+}
+
+/** The uppermost visible window of this handle or, without one, with this text in its title. One needs a title. */
+export function findWindow(hwnd: string, title: string): FoundWindow | undefined {
+  const found = directly(system => lookFor(system, hwnd, title));
+  if (found) return found[0];
+  const line = manageWindow('find', { VQR_HWND: hwnd, VQR_TITLE: title });
+  const [handle, pid, process = '', ...rest] = line.split('\t');
+  return handle ? { hwnd: handle, pid: Number(pid), process, title: rest.join('\t') } : undefined;
+}
+
+function lookFor(system: SystemCalls, hwnd: string, wanted: string): FoundWindow[] {
+  for (const window of system.topLevelWindows().filter(system.isVisible)) {
+    const title = system.titleOf(window).trim();
+    if (!title || !(hwnd ? String(window) === hwnd : title.includes(wanted))) continue;
+    const pid = system.processOf(window);
+    const process = system.processes().find(other => other.pid === pid)?.name ?? '';
+    return [{ hwnd: String(window), pid, process, title }];
+  }
+  return [];
+}
+
+/** What is in front, without the blanks around it. */
+export const foregroundTitle = (timeoutMs = 5000): string =>
+  directly(system => system.titleOf(system.foregroundWindow()).slice(0, 511).trim()) ??
+  manageWindow('foreground', {}, timeoutMs);
+
+/** For a window that did not wake: the same by other means. False when the window is gone. */
+export const forceToFront = (hwnd: string) =>
+  change('focus', { VQR_HWND: hwnd }, system => {
+    const window = BigInt(hwnd);
+    if (!system.isWindow(window)) return false;
+    system.show(window, SHOW.restore);
+    system.raise(window);
+    system.bringForward(window);
+    return true;
+  });
+
+export const showWindow = (hwnd: string, state: keyof typeof SHOW) =>
+  change('show', { VQR_HWND: hwnd, VQR_COMMAND: String(SHOW[state]) }, system => {
+    system.show(BigInt(hwnd), SHOW[state]);
+    return true;
+  });
+
+export function moveWindow(hwnd: string, place: Rectangle) {
+  const [x, y, width, height] = [place.x, place.y, place.width, place.height].map(Math.round) as Four;
+  const data = { VQR_X: `${x}`, VQR_Y: `${y}`, VQR_WIDTH: `${width}`, VQR_HEIGHT: `${height}` };
+  return change('move', { VQR_HWND: hwnd, ...data }, system => {
+    system.place(BigInt(hwnd), { x, y, width, height });
+    return true;
+  });
+}
+
+type Four = [number, number, number, number];
+
+/** Windows passes a change on without waiting for the window, which may hang; then the window gets time to follow. */
+async function change(
+  action: Action,
+  data: ScriptOptions['data'],
+  ask: (system: SystemCalls) => boolean,
+): Promise<boolean> {
+  const isAsked = directly(ask);
+  if (isAsked === undefined) return manageWindow(action, data).includes('OK');
+  if (isAsked) await sleep(CHANGE_MS);
+  return isAsked;
+}

@@ -1,0 +1,59 @@
+// Brings the window that a tool's parameters name to the front before the tool acts, and words for the model what came
+// of it. It stops no action: the tool decides.
+import { messageOf } from '../../../common/error-text';
+import { sleep } from '../../../common/sleep';
+import { type ModelWindow, resolveTargetWindow, toModelWindow, type WindowRecord } from './window-target';
+import { wakeWindow } from './window-wake';
+
+export interface Preparation {
+  window: ModelWindow | null;
+  /** Null when no window was named. */
+  activated: boolean | null;
+  error: string;
+  /** To be appended to the tool's own hint. */
+  hintSuffix: string;
+}
+
+/** Until then a window that comes out of the task bar still moves. */
+export const ACTIVATE_SETTLE_MS = 300;
+
+export async function prepareWindow(
+  params: { hwnd?: unknown; windowTitle?: unknown },
+  opts: { settleMs?: number } = {},
+): Promise<Preparation> {
+  const { hwnd, windowTitle } = params;
+  const preparation: Preparation = { window: null, activated: null, error: '', hintSuffix: '' };
+  if (!hwnd && !windowTitle) return preparation;
+  try {
+    const target = resolveTargetWindow({ hwnd, windowTitle }, { requireExplicit: true });
+    if (!target.ok)
+      return { ...preparation, activated: false, error: target.error, hintSuffix: notFound(target.error) };
+    preparation.window = toModelWindow(target.window);
+    preparation.activated = wakeWindow({ hwnd: target.window.hwnd });
+    const settleMs = typeof opts.settleMs === 'number' ? opts.settleMs : ACTIVATE_SETTLE_MS;
+    if (settleMs > 0) await sleep(settleMs);
+    // A window in the task bar had no place yet.
+    if (target.window.isMinimized) preparation.window = placeNow(target.window);
+    preparation.hintSuffix = preparation.activated
+      ? placeOf(preparation.window)
+      : notActivated(preparation.window);
+    return preparation;
+  } catch (error) {
+    const hintSuffix = ` 窗口准备失败：${messageOf(error, '未知').slice(0, 60)}`;
+    return { ...preparation, activated: false, error: 'PREPARE_FAILED', hintSuffix };
+  }
+}
+
+function placeNow(window: WindowRecord): ModelWindow {
+  const now = resolveTargetWindow({ hwnd: window.hwnd });
+  return toModelWindow(now.window ?? window);
+}
+
+const notFound = (error: string) =>
+  ` **目标窗口没找到（${error}），本次操作可能打到了别的窗口上。**先用 window_mgmt list 确认真实窗口。`;
+
+const notActivated = ({ title }: ModelWindow) =>
+  ` **注意：目标窗口「${title}」没有被激活到前台**，本次操作可能打到了别的窗口上。`;
+
+const placeOf = ({ title, rect: { x, y, width, height } }: ModelWindow) =>
+  ` 目标窗口「${title}」位置 (${x},${y})，大小 ${width}×${height}。`;
