@@ -3,6 +3,7 @@ import { createReadStream, existsSync, statSync } from 'node:fs';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, sep } from 'node:path';
+import { answerConversationCall } from './conversations';
 import { answerGroupCall } from './groups';
 
 const SITE = join(__dirname, 'site');
@@ -64,8 +65,8 @@ function answerCall(request: ReceivedRequest): Answer {
   if (request.headers.authorization !== `Bearer ${TOKEN}`) return [401, { error: '登录已失效' }];
   const call = CALLS[name];
   if (call) return call(request);
-  const group = answerGroupCall(request);
-  if (group) return group;
+  const own = answerGroupCall(request) ?? answerConversationCall(request);
+  if (own) return own;
   if (request.method === 'POST' && request.path.startsWith('/api/desktop/')) {
     return [200, { ok: true, received: request.body }];
   }
@@ -114,7 +115,7 @@ function sendFile(path: string, response: ServerResponse): void {
 /** Pages of the installed program come from files: to the browser they are strangers here. */
 function allowOtherOrigins(response: ServerResponse): void {
   response.setHeader('Access-Control-Allow-Origin', '*');
-  response.setHeader('Access-Control-Allow-Methods', 'GET, POST, DELETE');
+  response.setHeader('Access-Control-Allow-Methods', 'GET, POST, PUT, DELETE');
   response.setHeader('Access-Control-Allow-Headers', 'authorization, content-type, x-desktop-client');
 }
 
@@ -140,7 +141,7 @@ export async function startCloud({ port = 0 } = {}): Promise<Cloud> {
       headers: request.headers,
       body: await readBody(request),
     };
-    if (!path.startsWith('/api/groups')) received.push(call);
+    if (!/^\/api\/(groups|conversations)/.test(path)) received.push(call);
     const refusal = refusals.get(path);
     const [status, body] = refusal ? [refusal, { error: `状态 ${refusal}` }] : answerCall(call);
     response.writeHead(status, { 'Content-Type': JSON_TYPE }).end(JSON.stringify(body));

@@ -64,8 +64,35 @@ it('asks before a file outside the workspace is written, and goes on with the an
   expect(readFileSync(outside, 'utf8')).toBe('你好');
 });
 
-it('cancels a running step with all that it started', async () => {
-  await runStep('pwsh', { command: 'sleep 4321' });
+it('keeps a step that lacks something in the composer, and texts for the model out of sight', async () => {
+  await runStep('edit', { file_path: 'none.txt', old_string: '旧' });
+  await page.getByText('还缺少：new_string').waitFor();
+  const field = (name: string) => page.locator('.fields label', { hasText: name }).locator('textarea');
+  expect(await field('old_string').inputValue()).toBe('旧');
+  await field('new_string').fill('新');
+  await page.click('.send');
+  const { tool_results } = (await vi.waitFor(() => {
+    const { body } = reports().at(-1)!;
+    expect(body).toMatchObject({ tool_results: [{ tool_name: 'edit' }] });
+    return body;
+  })) as { tool_results: { raw: { hint: string } }[] };
+  const hint = page.getByText(tool_results[0]!.raw.hint.replaceAll('**', ''));
+  expect([await hint.count(), await hint.first().isVisible()]).toEqual([1, false]);
+  await lastRun('failed').getByText('完整结果').click();
+  expect(await hint.isVisible()).toBe(true);
+});
+
+it('keeps a run going while the group chat is open', async () => {
+  await runStep('pwsh', { command: 'sleep 1; echo 回来了' });
+  await page.getByText('群聊广场').click();
+  await page.frameLocator('iframe').getByText('桌面研究小组').waitFor();
+  await page.locator('.conversation').first().click();
+  await lastRun('done').getByText('回来了', { exact: true }).waitFor();
+});
+
+it('shows what a step prints, also after it was cancelled with all that it started', async () => {
+  await runStep('pwsh', { command: 'echo 开始; sleep 4321' });
+  await lastRun('running').getByText('开始', { exact: true }).waitFor();
   const sleeping = () => program.survivors().filter(({ command }) => command.startsWith('sleep 4321'));
   await vi.waitFor(() => expect(sleeping()).not.toEqual([]));
   await lastRun('running').getByText('取消').click();
@@ -75,6 +102,7 @@ it('cancels a running step with all that it started', async () => {
     tool_results: [{ raw: { code: 'CANCELLED' } }],
   });
   await vi.waitFor(() => expect(sleeping()).toEqual([]));
+  expect(await lastRun('cancelled').locator('.live').textContent()).toBe('开始\n');
 });
 
 it('shows the output of a background job while it runs, and stops it', async () => {
@@ -114,9 +142,10 @@ it('calls a hook once for a run, however often the page registers it', async () 
   expect(calls).toEqual(['hooked']);
 });
 
-it('moves a task into a window of its own and back', async () => {
+it('moves a task with its conversation into a window of its own and back', async () => {
   await page.getByTitle('放到单独的窗口').last().dispatchEvent('click');
   const floating = await program.page('floating=1');
+  await floating.locator('.run .request', { hasText: 'node -e' }).waitFor();
   await floating.locator('.fields textarea').fill('echo 浮动');
   await floating.click('.send');
   await floating.getByText('云端收到的回传').waitFor();
@@ -124,4 +153,9 @@ it('moves a task into a window of its own and back', async () => {
   const closed = floating.waitForEvent('close');
   await floating.getByTitle('放回主窗口').click();
   await closed;
+  await page.locator('.run pre', { hasText: '浮动' }).first().waitFor();
+
+  await page.reload();
+  await page.locator('.run pre', { hasText: '浮动' }).first().waitFor();
+  expect(await page.locator('.conversation').count()).toBe(2);
 });

@@ -5,13 +5,14 @@ import { createAccessBar } from './access-bar';
 import { openCockpit } from './cockpit';
 import { createComposer } from './composer';
 import {
-  addConversation,
   conversationTitle,
   createSidebar,
   currentConversation,
   messagePane,
+  openConversations,
+  reveal,
 } from './conversations';
-import { desktop, floatingTask, floatingTaskName, signIn } from './desktop';
+import { desktop, floatingTask, signIn } from './desktop';
 import { create, icon } from './dom';
 import { type Access, run, watchProgress } from './runs';
 import type { Params } from './step-form';
@@ -54,9 +55,8 @@ function createStepComposer(tools: ToolSchema[], token: string): HTMLElement {
 async function start(): Promise<void> {
   const { token, user } = await signIn();
   const tools = (await desktop.getToolSchemas()) as ToolSchema[];
-  watchProgress(access, () => currentConversation().messages);
-  if (floatingTask === undefined) addConversation('teacher', '桌面助手');
-  else addConversation('task', floatingTaskName, floatingTask);
+  watchProgress(access, () => currentConversation().messages, reveal);
+  await openConversations();
 
   const main = create('main', {}, messagePane, createStepComposer(tools, token));
   const app = create('div', { className: 'app' }, createTitleBar(conversationTitle));

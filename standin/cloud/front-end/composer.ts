@@ -67,6 +67,12 @@ export function createComposer(
   function send(): void {
     const params = read();
     if (!params) return;
+    const missing = (tool.parameters.required ?? []).filter(name => (params[name] ?? null) === null);
+    if (missing.length > 0) {
+      complaint.textContent = `还缺少：${missing.join('、')}${asJson ? '' : '（空文本要用 JSON 填）'}`;
+      form.focus(missing[0]);
+      return;
+    }
     run(tool, params);
     show(tool, {});
   }

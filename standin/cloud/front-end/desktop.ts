@@ -30,16 +30,39 @@ const accepted = async (token: string) => {
   return response.ok;
 };
 
-/** Signs in by itself: this service knows a single user. */
-export async function signIn(): Promise<{ token: string; user: User }> {
+interface Login {
+  token: string;
+  user: User;
+}
+
+/** This service knows a single user. */
+async function logIn(): Promise<Login> {
   await followCloud();
   const saved = localStorage.getItem('auth_token');
   if (saved && (await accepted(saved))) {
     return { token: saved, user: JSON.parse(localStorage.getItem('user') || '{}') as User };
   }
   const response = await fetch(`${cloudUrl}/api/auth/login`, { method: 'POST' });
-  const login = (await response.json()) as { token: string; user: User };
+  const login = (await response.json()) as Login;
   localStorage.setItem('auth_token', login.token);
   localStorage.setItem('user', JSON.stringify(login.user));
   return login;
+}
+
+let login: Promise<Login> | undefined;
+
+/** Signs in by itself, once for a page. */
+export function signIn(): Promise<Login> {
+  login ??= logIn();
+  return login;
+}
+
+/** Calls the service as the signed-in user. */
+export async function callCloud(path: string, init: RequestInit = {}): Promise<unknown> {
+  const { token } = await signIn();
+  const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' };
+  const response = await fetch(`${cloudUrl}/api${path}`, { ...init, headers });
+  const answer = await response.json();
+  if (!response.ok) throw new Error(answer.error);
+  return answer;
 }

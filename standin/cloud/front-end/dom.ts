@@ -15,6 +15,21 @@ export function create<Tag extends keyof HTMLElementTagNameMap>(
   return node;
 }
 
+/** Changes what a scrolling element holds; who looks at its end goes on seeing the end. */
+export function followEnd(screen: HTMLElement, change: () => void): void {
+  const isAtEnd = screen.scrollHeight - screen.scrollTop - screen.clientHeight < 40;
+  change();
+  if (isAtEnd) screen.scrollTop = screen.scrollHeight;
+}
+
+const MAX_OUTPUT = 4000;
+
+/** Adds what a command has printed; the beginning of a long output goes. */
+export function appendOutput(screen: HTMLElement, chunk: string): void {
+  screen.textContent = (screen.textContent + chunk).slice(-MAX_OUTPUT);
+  screen.scrollTop = screen.scrollHeight;
+}
+
 export const escapeHtml = (text: string) => create('i', { textContent: text }).innerHTML;
 
 /** Line drawings on a field of 16 by 16. */

@@ -31,7 +31,8 @@ export interface StepForm {
   element: HTMLElement;
   /** Throws when a value isn't what the parameter asks for. */
   read(): Params;
-  focus(): void;
+  /** Without a parameter's name, the first field. */
+  focus(name?: string): void;
 }
 
 export function createStepForm({ parameters }: ToolSchema, given: Params): StepForm {
@@ -56,7 +57,7 @@ export function createStepForm({ parameters }: ToolSchema, given: Params): StepF
   for (const [name, schema] of properties) {
     if (needed.has(name)) {
       const field = addField(name, schema);
-      if (name in given) showValue(field, given[name]);
+      if ((given[name] ?? null) !== null) showValue(field, given[name]);
       continue;
     }
     const add = create('button', { type: 'button', title: schema.description ?? '' }, icon('plus'), name);
@@ -78,12 +79,13 @@ export function createStepForm({ parameters }: ToolSchema, given: Params): StepF
       });
       return Object.fromEntries(values);
     },
-    focus: () => rows.querySelector<HTMLElement>('textarea, input, select')?.focus(),
+    focus: (name = '') =>
+      (fields.get(name) ?? rows.querySelector<HTMLElement>('textarea, input, select'))?.focus(),
   };
 }
 
 export function createJsonForm({ parameters }: ToolSchema, given: Params): StepForm {
-  const required = Object.fromEntries((parameters.required ?? []).map(name => [name, '']));
+  const required = Object.fromEntries((parameters.required ?? []).map(name => [name, null]));
   const text = create('textarea', { className: 'json', rows: 6, spellcheck: false });
   text.value = JSON.stringify({ ...required, ...given }, null, 2);
   return {

@@ -1,5 +1,5 @@
 // The group chat's data and messages, under the page globals that the group chat's page calls.
-import { cloudUrl, signIn } from '../../../front-end/desktop';
+import { callCloud } from '../../../front-end/desktop';
 import { create, escapeHtml } from '../../../front-end/dom';
 
 interface Message {
@@ -10,21 +10,11 @@ interface Message {
 
 const byId = (id: string) => document.getElementById(id)!;
 const group = `/groups/${new URLSearchParams(location.search).get('id') ?? 'desktop'}`;
-const login = signIn();
 let lastId = 0;
-
-async function api(path: string, init: RequestInit = {}): Promise<unknown> {
-  const { token } = await login;
-  const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' };
-  const response = await fetch(`${cloudUrl}/api${path}`, { ...init, headers });
-  const answer = await response.json();
-  if (!response.ok) throw new Error(answer.error);
-  return answer;
-}
 
 async function loadGroup(): Promise<void> {
   try {
-    const data = (await api(group)) as { name: string; teacherMembers: { name: string }[] };
+    const data = (await callCloud(group)) as { name: string; teacherMembers: { name: string }[] };
     Object.assign(window, { groupData: data });
     byId('groupName').textContent = data.name;
     byId('groupMeta').textContent = `${data.teacherMembers.length} 位成员`;
@@ -45,7 +35,7 @@ function bubble({ author, text }: Message): HTMLElement {
 
 /** Answers whether there was anything new. */
 async function loadMessages(): Promise<boolean> {
-  const messages = (await api(`${group}/messages`)) as Message[];
+  const messages = (await callCloud(`${group}/messages`)) as Message[];
   const news = messages.filter(({ id }) => id > lastId);
   lastId = Math.max(lastId, messages.at(-1)?.id ?? 0);
   byId('emptyState').style.display = messages.length ? 'none' : '';
@@ -60,12 +50,12 @@ async function sendMessage(): Promise<void> {
   if (!text) return;
   input.value = '';
   input.dispatchEvent(new Event('input'));
-  await api(`${group}/messages`, { method: 'POST', body: JSON.stringify({ text }) });
+  await callCloud(`${group}/messages`, { method: 'POST', body: JSON.stringify({ text }) });
   await loadMessages();
 }
 
 Object.assign(window, {
-  api,
+  api: callCloud,
   loadGroup,
   loadMessages,
   sendMessage,
