@@ -4,23 +4,15 @@ import { join } from 'node:path';
 import type { BrainFile } from '../../../../ai/tools/brain-paths';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
+import { makeFolder } from '../files/make-folder';
 import { type GateStats, stats } from './brain-gate-stats';
-import { countAssertions, countBullets, ownTextOf } from './brain-text';
+import { type BrainFileItem, countAssertions, countBullets, ownTextOf } from './brain-text';
 import { knownPaths } from './kit';
 import { type Opened, openWith } from './open-brain-file';
 
-export interface ProjectFileItem {
-  key: string;
-  title: string;
-  desc: string;
-  path: string;
+export interface ProjectFileItem extends BrainFileItem {
   exists: boolean;
-  filled: boolean;
-  items: number;
-  preview: string;
-  /** Of assertions, every list line; the others only show their number of entries. */
-  total?: number;
-  readonly?: boolean;
+  /** Stands for the commit gate, of which only figures are shown. */
   gate?: true;
   summary?: string;
   detail?: GateStats;
@@ -81,6 +73,8 @@ export function open(root: string, key: string): Opened {
       .find(candidate => candidate.key === key);
     if (!entry) return { ok: false, error: `未知文件: ${key}` };
     const { title, desc, file } = entry;
+    // The gate is a folder that has no text of its own.
+    if (entry.gate) makeFolder(file);
     const head = `# ${title}\n\n> ${desc}\n\n`;
     return entry.dir ? openWith(join(file, 'README.md'), head + FORMAT, file) : openWith(file, head);
   } catch (error) {

@@ -2,6 +2,21 @@
 import { attempt } from '../../../common/attempt';
 import { findKitModule } from './kit';
 
+/** A file as the cockpit lists it. */
+export interface BrainFileItem {
+  key: string;
+  title: string;
+  desc: string;
+  path: string;
+  /** Somebody has written something into it. */
+  filled: boolean;
+  items: number;
+  preview: string;
+  /** Of assertions, every list line; `items` are those that the commit gate can check. */
+  total?: number;
+  readonly?: boolean;
+}
+
 export const withoutComments = (text: string): string => text.replace(/<!--[\s\S]*?-->/g, '');
 
 export const countBullets = (text: string): number => text.match(/^- /gm)?.length ?? 0;
@@ -17,7 +32,7 @@ export function ownTextOf(text: string): { filled: boolean; preview: string } {
 /** For the page, which shows no more of assertions than their number. */
 export function countAssertions(text: string) {
   const parseLine = findKitModule('assertions-runner', ['base/ai/brain-kit'])?.parseLine;
-  const lines = withoutComments(text).match(/^\s*[-*+].*/gm) ?? [];
+  const lines = withoutComments(text).match(/^[^\S\n]*[-*+].*/gm) ?? [];
   return {
     readonly: true,
     items: lines.filter(line => attempt(() => parseLine?.(line))).length,

@@ -9,29 +9,16 @@ import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { makeFolder } from '../files/make-folder';
 import { replaceFile } from '../files/replace-file';
-import { countAssertions, countBullets, ownTextOf, withoutComments } from './brain-text';
+import { type BrainFileItem, countAssertions, countBullets, ownTextOf, withoutComments } from './brain-text';
 import { mayHoldLogin } from './git/run-files';
 import { knownPaths, ownKitTool } from './kit';
 import { type Opened, openWith } from './open-brain-file';
 import { userBrainDir } from './user-brain';
 
-export interface UserFileItem {
-  key: string;
-  title: string;
-  desc: string;
-  path: string;
-  filled: boolean;
-  items: number;
-  preview: string;
-  /** Of assertions, every list line; the others only show their number of entries. */
-  total?: number;
-  readonly?: boolean;
-}
-
 export interface UserFilesView {
   available: boolean;
   dir?: string;
-  files: UserFileItem[];
+  files: BrainFileItem[];
 }
 
 export function view(): UserFilesView {
@@ -44,7 +31,7 @@ export function view(): UserFilesView {
   return { available: false, files: [] };
 }
 
-function itemOf({ key, title, desc, file }: BrainFile): UserFileItem {
+function itemOf({ key, title, desc, file }: BrainFile): BrainFileItem {
   const text = existsSync(file) ? attempt(() => readFileSync(file, 'utf8'), '') : '';
   const items = countBullets(withoutComments(text));
   const assertions = key === 'assertions' && { ...countAssertions(text), total: items };
@@ -67,7 +54,8 @@ export function open(key: string): Opened {
 
 /** What the page tells of the user's login with each poll. */
 export interface AuthHint {
-  loggedIn?: boolean;
+  /** Only `false` itself says that the user has logged out. */
+  loggedIn?: unknown;
   token?: string;
   projectRoot?: string;
 }

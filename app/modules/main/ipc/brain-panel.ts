@@ -30,7 +30,7 @@ function hintOf(auth: unknown): PollHint {
   const { sessionId, loggedIn, token, projectRoot } = isRecord(auth) ? auth : {};
   return {
     sessionId: textOf(sessionId),
-    loggedIn: loggedIn === undefined ? undefined : Boolean(loggedIn),
+    loggedIn,
     token: textOf(token),
     projectRoot: textOf(projectRoot),
   };

@@ -2,6 +2,7 @@ import {
   appendFileSync,
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   rmSync,
   utimesSync,
@@ -320,6 +321,10 @@ describe('brain files', () => {
     writeFileSync(join(folder, 'README.md'), 'mine');
     await request('brain-open-project-file', { rootPath: root, key: 'assertions' });
     expect(readFileSync(join(folder, 'README.md'), 'utf8')).toBe('mine');
+    opened();
+    await request('brain-open-project-file', { rootPath: root, key: 'gate' });
+    expect(opened()).toEqual([join(root, '.vqr/gate')]);
+    expect(readdirSync(join(root, '.vqr/gate'))).toEqual([]);
     expect(await request('brain-open-project-file')).toEqual({ ok: false, error: '未找到项目根' });
   });
 });

@@ -1,5 +1,6 @@
 // Gathers all that the cockpit shows of a project. A source that fails leaves its own field empty.
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt';
 import { messageOf } from '../../../../common/error-text';
 import { localDate } from '../../../../common/logger';
@@ -104,7 +105,7 @@ function countUnauthorized(root: string) {
 
 /** Advice for a project whose brain lies where older versions put it. The product's own repository keeps it there. */
 function legacyHint(root: string): string | null {
-  if (existsSync(`${root}/VQR-AGENT-MEMORY.md`)) return null;
+  if (existsSync(join(root, 'VQR-AGENT-MEMORY.md'))) return null;
   const paths = findKitModule('brain-paths', ['resources/ai/tools', 'base/ai/tools']);
   return attempt(() => paths?.legacyHint(root)) ?? null;
 }

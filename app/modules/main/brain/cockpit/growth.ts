@@ -1,7 +1,7 @@
 // The rules that grew out of the day's work.
 import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { chinaDate } from '../../../../common/china-date';
+import { changeLog } from './day-files';
 
 export interface Growth {
   ok: boolean;
@@ -16,7 +16,7 @@ export interface Growth {
 export function growthSummary(root: string): Growth {
   const date = chinaDate();
   try {
-    const file = join(root, '开发文档', '01-变更日志', `变更日志-${date}.md`);
+    const file = changeLog(root, date);
     const items = existsSync(file) ? growthIn(readFileSync(file, 'utf8')) : [];
     const byTo: Growth['byTo'] = {};
     for (const { to } of items) byTo[to] = (byTo[to] ?? 0) + 1;
@@ -29,10 +29,13 @@ export function growthSummary(root: string): Growth {
 /** A row of the table: the experience, and in bold where it went. */
 const GROWTH_ROW = /^\|(.+?)\|\s*\*\*\s*(闸门|记忆|预案|观察池|纪律|其他)\s*\*\*\s*\|/;
 
+const GROWTH_HEADING = /^###\s*规则生长\s*$/;
+
 function growthIn(text: string): Growth['items'] {
   let isGrowth = false;
   return text.split(/\r?\n/).flatMap(line => {
-    if (/^#{2,3}(?:\s|$)|^###\s*规则生长\s*$/.test(line)) isGrowth = /^###\s*规则生长\s*$/.test(line);
+    if (GROWTH_HEADING.test(line)) isGrowth = true;
+    else if (/^#{2,3}(?:\s|$)/.test(line)) isGrowth = false;
     const [, experience = '', to = ''] = (isGrowth && GROWTH_ROW.exec(line)) || [];
     const exp = experience.replaceAll('**', '').trim();
     return /^(?::?-+|经验)?$/.test(exp) ? [] : [{ exp: exp.slice(0, 80), to }];
