@@ -17,7 +17,7 @@ export function create<Tag extends keyof HTMLElementTagNameMap>(
 
 /** Changes what a scrolling element holds; who looks at its end goes on seeing the end. */
 export function followEnd(screen: HTMLElement, change: () => void): void {
-  const isAtEnd = screen.scrollHeight - screen.scrollTop - screen.clientHeight < 40;
+  const isAtEnd = screen.scrollHeight - screen.scrollTop - screen.clientHeight < 80;
   change();
   if (isAtEnd) screen.scrollTop = screen.scrollHeight;
 }
