@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { cpSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { buildHelpers, helperFiles } from './helpers.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const dist = join(root, 'dist');
@@ -10,6 +11,8 @@ const SOURCES = ['app', 'ai', 'scripts', 'standin'];
 
 /** Files of npm packages that the program hands out as they are. */
 const LIBRARY_FILES = { 'app/skills/media-helper/gsap.min.js': 'gsap/dist/gsap.min.js' };
+
+const HELPERS = 'app/native/bin';
 
 /**
  * What the program writes into its own folder: the note of its debugging port, and under Chinese names what developers
@@ -68,7 +71,9 @@ export async function build() {
   for (const [file, source] of Object.entries(LIBRARY_FILES)) {
     cpSync(join(root, 'node_modules', source), join(dist, file));
   }
-  await removeStale([...files, ...Object.keys(LIBRARY_FILES)]);
+  await buildHelpers(join(dist, HELPERS));
+  const helpers = helperFiles.map(file => `${HELPERS}/${file}`);
+  await removeStale([...files, ...Object.keys(LIBRARY_FILES), ...helpers]);
   writeProgramDescription();
 }
 

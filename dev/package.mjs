@@ -1,14 +1,19 @@
 // `npm run package`: builds the Windows installer. VQR_CLOUD_URL names the cloud service that it connects to.
 import { spawnSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
+import { helperFiles } from './helpers.mjs';
 
 // The programs that npm packages bring along are those of the system that they were installed on.
 if (process.platform !== 'win32') throw new Error('The Windows installer can only be built on Windows.');
 
 await build();
+const helpers = new URL('../dist/app/native/bin/', import.meta.url);
+if (!helperFiles.every(file => existsSync(new URL(file, helpers)))) {
+  throw new Error('The installer needs the desktop helpers, and so a C# compiler.');
+}
 const { DEFAULT_CLOUD_URL } = createRequire(import.meta.url)('../dist/app/settings.js');
 const config = new URL('../dist/app/config.json', import.meta.url);
 const development = readFileSync(config);

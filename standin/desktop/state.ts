@@ -65,7 +65,8 @@ export type DesktopEvent =
   | { type: 'drag'; button: 'left' | 'right'; from: [number, number]; to: [number, number]; hwnd: number }
   | { type: 'wheel'; amount: number; x: number; y: number; hwnd: number }
   | { type: 'text'; text: string; way: 'paste' | 'keys'; hwnd: number }
-  | { type: 'key'; key: string; hwnd: number }
+  /** Named as a page names it: `a`, `Enter`, `Control` ...; pressed and released unless it says which. */
+  | { type: 'key'; key: string; change?: 'down' | 'up'; hwnd: number }
   | { type: 'window'; change: 'focus' | 'restore' | 'minimize' | 'maximize' | 'move'; hwnd: number };
 
 export interface Desktop {
@@ -138,7 +139,8 @@ export function changeDesktop<Result>(change: (desktop: Desktop) => Result): Res
     try {
       closeSync(openSync(lock, 'wx'));
       isMine = true;
-    } catch {
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
       if (Date.now() > limit) rmSync(lock, { force: true });
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2);
     }
@@ -157,10 +159,10 @@ export function changeDesktop<Result>(change: (desktop: Desktop) => Result): Res
 export const setDesktop = (differences: Partial<Desktop> = {}): void =>
   writeDesktop({ ...ordinaryDesktop(), ...differences });
 
-const holds = ({ x, y, width, height }: Rect, px: number, py: number) =>
+export const holds = ({ x, y, width, height }: Rect, px: number, py: number) =>
   px >= x && py >= y && px < x + width && py < y + height;
 
-const isOnScreen = (window: DesktopWindow) => !window.isHidden && window.state !== 'minimized';
+export const isOnScreen = (window: DesktopWindow) => !window.isHidden && window.state !== 'minimized';
 
 /** The uppermost window at a point. */
 export const windowAt = ({ windows }: Desktop, x: number, y: number): DesktopWindow | undefined =>
@@ -180,17 +182,18 @@ export function bringUp(desktop: Desktop, hwnd: number): boolean {
   return true;
 }
 
-export type PlacedControl = Control & {
+export interface PlacedControl {
+  control: Control;
   /** The control's position among its siblings, and those of what it lies in, from the window down. */
   path: number[];
-};
+}
 
 /** Every control of a window, each before those that lie in it. */
 export const controlsOf = ({ controls = [] }: Pick<DesktopWindow, 'controls'>): PlacedControl[] => {
   const flat = (siblings: Control[], above: number[]): PlacedControl[] =>
     siblings.flatMap((control, index) => {
       const path = [...above, index];
-      return [{ ...control, path }, ...flat(control.children ?? [], path)];
+      return [{ control, path }, ...flat(control.children ?? [], path)];
     });
   return flat(controls, []);
 };

@@ -1,0 +1,109 @@
+using System;
+using System.Collections.Generic;
+using System.Linq;
+using System.Runtime.InteropServices;
+using System.Text;
+using System.Text.RegularExpressions;
+using System.Threading;
+
+// Sides in physical pixels of the virtual desktop.
+[StructLayout(LayoutKind.Sequential)]
+struct Edges {
+  public int Left, Top, Right, Bottom;
+
+  public int Width { get { return Right - Left; } }
+  public int Height { get { return Bottom - Top; } }
+  public bool IsEmpty { get { return Width <= 0 || Height <= 0; } }
+  public int CenterX { get { return Left + Width / 2; } }
+  public int CenterY { get { return Top + Height / 2; } }
+}
+
+// The top-level windows of the desktop.
+static class TopWindows {
+  delegate bool OnWindow(IntPtr window, IntPtr unused);
+
+  [DllImport("user32.dll")]
+  static extern bool EnumWindows(OnWindow callback, IntPtr unused);
+  [DllImport("user32.dll")]
+  static extern bool IsWindowVisible(IntPtr window);
+  [DllImport("user32.dll", CharSet = CharSet.Unicode)]
+  static extern int InternalGetWindowText(IntPtr window, StringBuilder text, int size);
+  [DllImport("user32.dll")]
+  static extern bool GetWindowRect(IntPtr window, out Edges edges);
+  [DllImport("user32.dll")]
+  static extern bool SetForegroundWindow(IntPtr window);
+  [DllImport("user32.dll")]
+  static extern uint GetWindowThreadProcessId(IntPtr window, out int process);
+  [DllImport("user32.dll")]
+  static extern IntPtr WindowFromPoint(ScreenPoint point);
+  [DllImport("user32.dll")]
+  static extern IntPtr GetAncestor(IntPtr window, int kind);
+  [DllImport("user32.dll")]
+  static extern bool IsIconic(IntPtr window);
+  [DllImport("user32.dll")]
+  static extern bool IsHungAppWindow(IntPtr window);
+
+  const int RootWindow = 2, MaxTitleLength = 512, SettleMs = 200;
+
+  // From front to back.
+  public static List<IntPtr> Visible() {
+    var windows = new List<IntPtr>();
+    OnWindow note = (window, unused) => {
+      if (IsWindowVisible(window)) windows.Add(window);
+      return true;
+    };
+    EnumWindows(note, IntPtr.Zero);
+    return windows;
+  }
+
+  // Handles have 32 bits that count; some write the highest as a sign, others don't.
+  public static IntPtr FromText(string handle) {
+    return new IntPtr(unchecked((int)long.Parse(handle)));
+  }
+
+  // A minimised window shows no controls, and one that hangs would keep whoever asks it waiting.
+  public static bool CanBeAsked(IntPtr window) {
+    return !IsIconic(window) && !IsHungAppWindow(window);
+  }
+
+  // Unlike GetWindowText this never waits for a program that hangs.
+  public static string TitleOf(IntPtr window) {
+    var title = new StringBuilder(MaxTitleLength);
+    InternalGetWindowText(window, title, MaxTitleLength);
+    return title.ToString();
+  }
+
+  public static int ProcessOf(IntPtr window) {
+    int process;
+    GetWindowThreadProcessId(window, out process);
+    return process;
+  }
+
+  public static IntPtr At(ScreenPoint point) {
+    return GetAncestor(WindowFromPoint(point), RootWindow);
+  }
+
+  public static Edges EdgesOf(IntPtr window) {
+    Edges edges;
+    GetWindowRect(window, out edges);
+    return edges;
+  }
+
+  // Those with exactly this title. Where there is none, those whose title begins with it, whatever the count of unread
+  // messages behind it: "Chat (2)" finds "Chat (5)".
+  public static List<IntPtr> Titled(string title) {
+    List<IntPtr> visible = Visible();
+    List<IntPtr> exact = visible.Where(window => TitleOf(window) == title).ToList();
+    string beginning = Regex.Replace(title, @"\s*[(\uFF08]\d+\+?[)\uFF09]\s*$", "");
+    if (exact.Count > 0 || beginning == "") return exact;
+    return visible.Where(window => TitleOf(window).StartsWith(beginning, StringComparison.Ordinal)).ToList();
+  }
+
+  // Brings the window to the front and answers where it lies; false when there is none.
+  public static bool BringUp(IntPtr window, out Edges edges) {
+    if (!GetWindowRect(window, out edges)) return false;
+    SetForegroundWindow(window);
+    Thread.Sleep(SettleMs);
+    return GetWindowRect(window, out edges);
+  }
+}
