@@ -1,0 +1,140 @@
+// Keeps one PowerShell process, the sentinel, that lists the controls of windows without a new start each time. It is
+// started by its first use; whatever goes wrong with it ends as no answer, and the next use starts another.
+import { attempt } from '../../../common/attempt';
+import { isRecord } from '../../../common/is-record';
+import { lineReader } from '../files/line-reader';
+import { type HelperProcess, scriptArguments, startHelper } from './native-host';
+
+export interface ListRequest {
+  /** Empty means all windows. */
+  windowTitle?: string;
+  /** Empty means all types. */
+  controlType?: string;
+  maxCount?: number;
+  includeFull?: boolean;
+}
+
+const PING_MS = 10_000;
+const PONG_TIMEOUT_MS = 25_000;
+const LIST_TIMEOUT_MS = 3000;
+const MAX_RESTARTS_5MIN = 3;
+const RESTART_WINDOW_MS = 300_000;
+const DEFAULT_COUNT = 150;
+
+let sentinel: HelperProcess | null = null;
+/** Takes the answer to the one listing that may be under way. */
+let waiting: ((answer: unknown) => void) | null = null;
+let lastPong = 0;
+let windowStart = Number.NEGATIVE_INFINITY;
+let startsInWindow = 0;
+let heartbeat: NodeJS.Timeout | undefined;
+let isQuitting = false;
+
+const log = (text: string) => console.log(`[uia-watch] ${text}`);
+
+/** True as soon as there is a process, before it is ready. */
+export function ensureAlive(): boolean {
+  if (!sentinel && !isQuitting && mayStart()) start();
+  return sentinel !== null;
+}
+
+function mayStart(): boolean {
+  const now = performance.now();
+  if (now - windowStart > RESTART_WINDOW_MS) {
+    windowStart = now;
+    startsInWindow = 0;
+  }
+  if (startsInWindow >= MAX_RESTARTS_5MIN) {
+    log('restart backoff (max restarts reached)');
+    return false;
+  }
+  startsInWindow += 1;
+  return true;
+}
+
+function start(): void {
+  process.off('exit', quit).once('exit', quit);
+  const child = startHelper('powershell', scriptArguments('rpa_uia_watch.ps1'));
+  sentinel = child;
+  lastPong = performance.now();
+  const linesOfCurrent = (onLine: (line: string) => void) =>
+    lineReader(line => {
+      if (child === sentinel && line.trim()) onLine(line.trim());
+    });
+  child.stdout.on('data', linesOfCurrent(handleLine));
+  child.stderr.on(
+    'data',
+    linesOfCurrent(line => log(`stderr: ${line}`)),
+  );
+  child.on('exit', () => {
+    if (child !== sentinel) return;
+    forget();
+    log('sentinel exited, will restart on next use');
+  });
+  child.on('error', () => {
+    if (child === sentinel) forget();
+  });
+  heartbeat = setInterval(beat, PING_MS);
+  heartbeat.unref();
+  log('sentinel started');
+}
+
+function forget(): void {
+  sentinel = null;
+  clearInterval(heartbeat);
+  waiting?.(null);
+}
+
+function kill(): void {
+  const child = sentinel;
+  forget();
+  child?.kill('SIGKILL');
+}
+
+function quit(): void {
+  isQuitting = true;
+  kill();
+}
+
+function beat(): void {
+  if (performance.now() - lastPong > PONG_TIMEOUT_MS) {
+    log('heartbeat lost, restarting');
+    kill();
+  } else if (sentinel?.stdin.writable) sentinel.stdin.write('PING\n');
+}
+
+function handleLine(line: string): void {
+  if (line === 'WATCH_READY') log('sentinel ready');
+  else if (line === 'PONG') lastPong = performance.now();
+  else if (line.startsWith('LISTOK|')) waiting?.(attempt(() => JSON.parse(line.slice(7)), null));
+  else if (line.startsWith('LISTERR|')) {
+    waiting?.(null);
+    log(`LISTERR: ${line.slice(8)}`);
+  }
+}
+
+/**
+ * The controls of the windows whose title contains a text. Null whenever the sentinel has no answer, also while it is
+ * busy with another listing: the caller then lists them itself. Never fails.
+ */
+export function list(request: ListRequest): Promise<Record<string, unknown> | null> {
+  const { windowTitle = '', controlType = '', maxCount = 0, includeFull = false } = request;
+  const isSendable = !/[|\r\n]/.test(windowTitle + controlType);
+  if (!isSendable || !ensureAlive() || waiting) return Promise.resolve(null);
+  const count = Math.trunc(Math.max(0, maxCount)) || DEFAULT_COUNT;
+  const line = `LIST|${windowTitle}|${controlType}|${count}|${includeFull ? 1 : 0}\n`;
+
+  return new Promise(resolve => {
+    const timer = setTimeout(() => {
+      kill();
+      log(`LIST 超时 ${LIST_TIMEOUT_MS}ms，已放弃本单并重启哨兵`);
+    }, LIST_TIMEOUT_MS);
+    waiting = answer => {
+      clearTimeout(timer);
+      waiting = null;
+      resolve(isRecord(answer) ? answer : null);
+    };
+    const mine = waiting;
+    sentinel?.stdin.write(line, error => error && waiting === mine && mine(null));
+  });
+}
