@@ -15,7 +15,7 @@ export const helperFiles = Object.keys(HELPERS).map(name => `${name}.exe`);
 
 const isWindows = process.platform === 'win32';
 /** Every Windows has the first; Debian has the other, which is stricter here. */
-const compiler = isWindows
+export const compiler = isWindows
   ? join(process.env.SystemRoot, 'Microsoft.NET', 'Framework64', 'v4.0.30319', 'csc.exe')
   : 'mcs';
 const options = isWindows ? ['-nologo'] : ['-langversion:5', '-warnaserror'];

@@ -1,3 +1,4 @@
+// Linux only: scripts stand in for the helper programs.
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,3 +1,4 @@
+// Linux only: scripts stand in for the helper programs.
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';

@@ -1,3 +1,4 @@
+// Linux only: scripts stand in for the helper programs.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type * as UiaWatch from '../../../../app/modules/main/gui/uia-watch';
