@@ -62,7 +62,8 @@ function cached(control: Record<string, unknown>, index: number): CachedElement 
   };
 }
 
-function rectangleOf({ rect, x, y, w, h }: Record<string, unknown>): Rectangle | null {
+/** A control's place, whichever way its lister writes it. */
+export function rectangleOf({ rect, x, y, w, h }: Record<string, unknown>): Rectangle | null {
   if (isRecord(rect)) {
     const side = (name: keyof Rectangle) => (Number.isFinite(Number(rect[name])) ? Number(rect[name]) : 0);
     return { x: side('x'), y: side('y'), width: side('width'), height: side('height') };

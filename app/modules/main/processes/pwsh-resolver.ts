@@ -96,3 +96,6 @@ export const buildPwshArgs = (command = '', _version?: string): string[] => [
 
 /** By default Windows runs no scripts, and `npm`, `npx` and the commands that npm installs are scripts to PowerShell. */
 export const ALLOWS_SCRIPTS = { PSExecutionPolicyPreference: 'Bypass' };
+
+/** A text as it stands in a script. Typographic quotes end one just like plain ones. */
+export const psLiteral = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`;

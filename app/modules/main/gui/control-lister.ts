@@ -1,0 +1,60 @@
+// Lists controls by a script that starts anew for each listing: for whatever the resident one doesn't answer.
+import type { ChildProcess } from 'node:child_process';
+import { attempt } from '../../../common/attempt';
+import { psLiteral } from '../processes/pwsh-resolver';
+import { failureOf, runChild } from '../processes/run-child';
+import { toolScript } from './native-host';
+import { encodedCommand } from './powershell';
+
+export interface ControlRequest {
+  /** A part of the title; empty for all windows. */
+  windowTitle: string;
+  /** Empty for all types. */
+  controlType: string;
+  maxCount: number;
+  includeFull: boolean;
+}
+
+export interface ControlListing {
+  /** Missing when the script printed no list. */
+  controls?: unknown[];
+  diagnosis?: string;
+  /** What it printed instead. */
+  raw?: string;
+}
+
+const LIMITS = { timeoutMs: 150_000, maxBytes: 8 * 1024 * 1024, stopWhenFull: true, utf8: true };
+
+export async function listControls(
+  { windowTitle, controlType, maxCount, includeFull }: ControlRequest,
+  onStart?: (child: ChildProcess) => void,
+): Promise<ControlListing> {
+  const skippedProcesses = '';
+  const texts = [windowTitle, controlType, `${maxCount}`, skippedProcesses, includeFull ? '1' : '0'];
+  const command = `& ${[toolScript('rpa_uia_list.ps1'), ...texts].map(psLiteral).join(' ')}`;
+  const run = await runChild('powershell', ['-NoProfile', ...encodedCommand(command)], {
+    ...LIMITS,
+    onStart,
+  });
+
+  const lines = run.stdout.trim().split(/\r?\n/);
+  const marked = (marker: string) =>
+    lines
+      .findLast(line => line.startsWith(marker))
+      ?.slice(marker.length)
+      .trimStart();
+  const error = marked('__ERROR__:');
+  const failure = failureOf(run);
+  if (failure) throw new Error(`枚举控件失败: ${error ?? (run.stderr.trim() || failure)}`);
+  if (error !== undefined) throw new Error(error);
+
+  const diagnosis = marked('__DIAG__:');
+  const last = lines.at(-1)!;
+  return { ...(diagnosis && { diagnosis }), ...(last && listOf(last)) };
+}
+
+function listOf(line: string): ControlListing {
+  const value = attempt<unknown>(() => JSON.parse(line));
+  if (value === undefined) return { raw: line };
+  return { controls: Array.isArray(value) ? value : [] };
+}
