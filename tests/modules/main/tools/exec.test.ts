@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, describe, expect, it, vi } from 'vitest';
@@ -86,7 +86,10 @@ describe('a foreground command', () => {
   });
 
   it('is no success when it could not even be started', async () => {
-    const result = await run({ command: `findstr ${'x'.repeat(200_000)}` });
+    const result = await run(
+      { command: `findstr ${'x'.repeat(200_000)}` },
+      { permissionLevel: 'danger-full-access' },
+    );
     expect(result).toMatchObject({ success: false, exitCode: 1, code: 'TOOL_ERROR' });
     expect(result.error?.message).toContain('E2BIG');
   });
@@ -158,6 +161,20 @@ describe('questions to the user', () => {
       `🔴 **${why}**（往工作区外写文件）。**不要换写法绕过**。请停下来告诉用户你没执行这条命令，并说明你本来想做什么。`,
     );
     expect(existsSync(join(home, 'outside'))).toBe(false);
+  });
+
+  it('depend on the folder and on the shell that the command runs in', async () => {
+    const inside = join(home, 'workspace');
+    mkdirSync(inside, { recursive: true });
+    const asks = async (params: Partial<Params>) => {
+      const { events } = await run(params, ctx, 'deny');
+      return events.some(event => event.phase === 'blocked');
+    };
+    expect(await asks({ command: 'rm -f x', workdir: inside })).toBe(false);
+    expect(await asks({ command: 'rm -f x', workdir: home })).toBe(true);
+    expect(await asks({ command: 'del /q x', workdir: inside })).toBe(true);
+    expect(await asks({ command: 'del /q x', workdir: inside, run_in_background: true })).toBe(false);
+    expect(await asks({ command: 'rm -f x', workdir: home, docker: 'box' })).toBe(false);
   });
 
   it('refuses where nobody can be asked', async () => {

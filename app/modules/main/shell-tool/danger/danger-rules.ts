@@ -11,11 +11,18 @@ export interface Explanation {
 
 export interface DangerRule extends Explanation {
   label: string;
-  test: RegExp;
+  /** Judges commands as `readActions` notes them, one a line. */
+  command: RegExp;
+  /** Judges the text of a line that can't be read. */
+  text: RegExp;
 }
 
 /** A whole drive, also by the variable that names the system's drive. */
 const DRIVE = String.raw`(?:[a-z]:|%(?:system|home)drive%|\$\{?env:(?:system|home)drive\}?)[\\/]*`;
+
+/** A command that has this among its arguments. */
+const given = (commands: string, argument: string) =>
+  new RegExp(`^(?:${commands})(?: .*)? ${argument}(?: |$)`, 'im');
 
 /** Switches before a target, each perhaps with a value on the same line. */
 const SWITCHES = String.raw`(?:[-/][\w:-]+\s+(?:[^\s"'#;&|/-][^\s"'#;&|]*[^\S\n]+)?){0,20}?`;
@@ -34,84 +41,96 @@ const RECURSIVE = String.raw`(?=[^;&|\n]{0,400}?\s-[a-z]*r)`;
 export const _DANGER_CMD_RES: readonly DangerRule[] = [
   {
     label: '格式化磁盘（format）',
-    test: /format\s+[a-z]:|(?<![-\w])format(?:\.com)?\s+(?:\/\S+\s+)*(["']?)[a-z]:\\?\1(?=[\s;&|)}]|$)/i,
+    command: given('format', String.raw`[a-z]:\\?`),
+    text: /format\s+[a-z]:|(?<![-\w])format(?:\.com)?\s+(?:\/\S+\s+)*(["']?)[a-z]:\\?\1(?=[\s;&|)}]|$)/i,
     what: '把整块硬盘清空重做',
     risk: '这块盘上【所有文件都会永久消失】，包括系统、照片、文档，找不回来',
     how: '如果你确实要格式化磁盘，请自己在 Windows 里手动操作（这属于系统维护，不该由 AI 代做）',
   },
   {
     label: '磁盘分区操作（diskpart）',
-    test: /\bdiskpart\b/i,
+    command: /^diskpart(?: |$)/m,
+    text: /\bdiskpart\b/i,
     what: '重新划分硬盘分区',
     risk: '分错会导致数据丢失或系统无法启动',
     how: '分区是有风险的手工活，请自己用磁盘管理工具操作',
   },
   {
     label: '递归强删整盘（del /f /s）',
-    test: deleting('del|erase', DRIVE),
+    command: given('del|erase', DRIVE),
+    text: deleting('del|erase', DRIVE),
     what: '把一个整盘（不是某个文件夹）里的所有东西删掉',
     risk: '整盘内容永久消失，无法恢复',
     how: '如果只想删某个文件夹，请告诉我具体路径，我来删那一个',
   },
   {
     label: '递归强删整盘（rmdir /s）',
-    test: deleting('rmdir|rd|rm|ri|remove-item', DRIVE),
+    command: given('rmdir|rd|rm|ri|remove-item', DRIVE),
+    text: deleting('rmdir|rd|rm|ri|remove-item', DRIVE),
     what: '把一个整盘里的所有目录连根删掉',
     risk: '整盘内容永久消失，无法恢复',
     how: '如果只想删某个文件夹，请告诉我具体路径',
   },
   {
     label: '递归强删根目录（rm -rf /）',
-    test: deleting('rm|ri|remove-item|rmdir|rd|del|erase', '/+', RECURSIVE),
+    command: given(`(?:rm|ri|remove-item|rmdir|rd|del|erase)${RECURSIVE}`, '/+'),
+    text: deleting('rm|ri|remove-item|rmdir|rd|del|erase', '/+', RECURSIVE),
     what: '删除整个系统的根目录',
     risk: '会把系统彻底毁掉，电脑将无法启动',
     how: '这个操作绝对不该执行。如果你要清理某个目录，请给我具体路径',
   },
   {
     label: '删除注册表项（reg delete）',
-    test: /\breg(?:\.exe)?\s+["']?delete\b/i,
+    command: /^reg delete\b/im,
+    text: /\breg(?:\.exe)?\s+["']?delete\b/i,
     what: '删除 Windows 注册表里的配置项',
     risk: '可能导致某些软件甚至系统无法正常启动',
     how: '改注册表建议你自己用「注册表编辑器」操作，并先备份',
   },
   {
     label: '关机/注销（shutdown/logoff）',
-    test: /\b(?:shutdown|logoff)\b/i,
+    command: /^(?:shutdown|logoff)(?: |$)/m,
+    text: /\b(?:shutdown|logoff)\b/i,
     what: '关闭电脑或注销当前用户',
     risk: '正在保存的文件可能丢失，别人可能正在用这台电脑',
     how: '如果你要关机，请自己点开始菜单关机（AI 不应该替你关电脑）',
   },
   {
     label: '修改启动配置（bcdedit）',
-    test: /\bbcdedit\b/i,
+    command: /^bcdedit(?: |$)/m,
+    text: /\bbcdedit\b/i,
     what: '修改电脑的启动引导设置',
     risk: '改错会导致电脑开不了机（蓝屏/进不去系统）',
     how: '启动配置属于系统维护，请自己操作或找专业人员',
   },
   {
     label: '删除卷影副本（vssadmin delete）',
-    test: /\bvssadmin(?:\.exe)?\s+["']?delete\b/i,
+    command: /^vssadmin delete\b/im,
+    text: /\bvssadmin(?:\.exe)?\s+["']?delete\b/i,
     what: '删除系统的备份还原点',
     risk: '出问题时就没有还原点可恢复了',
     how: '建议保留还原点；如果你确定存储紧张，请自己在「系统保护」里清理',
   },
   {
     label: '擦除磁盘空闲空间（cipher /w）',
-    test: /\bcipher(?:\.exe)?\s+["']?\/w/i,
+    command: /^cipher(?: .*)? \/w/im,
+    text: /\bcipher(?:\.exe)?\s+["']?\/w/i,
     what: '用随机数据反复擦写磁盘空闲区域',
     risk: '非常耗时（可能几小时），且期间磁盘很忙',
     how: '只在"要彻底抹掉已删文件痕迹"时才需要，请自己确认后操作',
   },
   {
     label: '删除系统账户（net user /delete）',
-    test: /\bnet1?(?:\.exe)?\s+user\s+(?:(?:"[^"\n]*"|[^\s"]+)\s+){0,9}?\/delete\b/i,
+    command: /^net1? user .*\/delete\b/im,
+    text: /\bnet1?(?:\.exe)?\s+user\s+(?:(?:"[^"\n]*"|[^\s"]+)\s+){0,9}?\/delete\b/i,
     what: '删除一个 Windows 用户账户',
     risk: '该账户的所有文件和个人设置会一并删除',
     how: '删账户请自己在「设置 → 账户」里操作',
   },
   {
     label: '禁用安全中心（Set-MpPreference）',
-    test: /\b(?:Set|Add)-MpPreference\b.*-Disable/i,
+    command: /^(?:set|add)-mppreference .*-disable/im,
+    text: /\b(?:Set|Add)-MpPreference\b(?:(?!MpPreference).)*-Disable/i,
     what: '关闭 Windows 自带的杀毒/安全防护',
     risk: '电脑将失去实时保护，容易被病毒感染',
     how: '如果杀毒软件误拦了某个文件，建议加白名单而不是关闭防护',
@@ -148,20 +167,7 @@ export const REFUSALS = {
 
 /** Folders of the system. Only these notations count, beside the short names of the same folders. */
 export const _SENSITIVE_PATH_RE =
-  /[a-z]:\\+(?:windows|program files|programdata|system volume information|progra~\d|system~\d)(?!\w)|\\system32(?!\w)|\/etc\/(?:passwd|shadow|sudoers)\b|\/boot\b/i;
-
-/** Short names of PowerShell commands are everyday words too: they count only where a command begins. */
-const begins = (aliases: string) => String.raw`(?:^|[;&|({\n])[^\S\n]*(?:${aliases})\s`;
-
-export const _WRITE_OP_RE = new RegExp(
-  String.raw`\b(?:copy|move|del|erase|rmdir|rd|ren|rename|mkdir|md|attrib|icacls|takeown|set-content|add-content|out-file|new-item|remove-item|rm|mv|cp|chmod|chown|tee)\b|>|-RedirectStandard(?:Output|Error)|${begins('ri|ni|ac|cpi|mi|rni')}`,
-  'i',
-);
-
-export const DELETE_RE = new RegExp(
-  String.raw`\b(?:remove-item|rm|del|erase|rmdir|rd)\b|${begins('ri')}`,
-  'i',
-);
+  /[a-z]:\\+(?:windows|program files|programdata|system volume information|progra~\d|system~\d)(?!\w)|\\system32(?!\w)|(?<![^\s"'=,;|&<>(])\/(?:etc\/(?:passwd|shadow|sudoers)|boot)\b/i;
 
 /** The approval card of a write or a bulk delete, as far as it doesn't depend on the command. */
 export const APPROVALS = {

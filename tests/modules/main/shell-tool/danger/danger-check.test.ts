@@ -53,7 +53,7 @@ describe('refused even with full access', () => {
     ['reg delete HKCU\\Software\\X /f', 'deny 删除注册表项（reg delete）'],
     ['& "C:\\Windows\\System32\\reg.exe" delete HKCU\\X', 'deny 删除注册表项（reg delete）'],
     ['shutdown /s /t 0', SHUTDOWN],
-    ['sh`ut""do^wn /s', SHUTDOWN],
+    ['sh`ut""down /s', SHUTDOWN],
     [`powershell -NoProfile -enc ${encoded('shutdown /r')}`, SHUTDOWN],
     [`pwsh -e ${encoded(`powershell -ec ${encoded('logoff')}`)}`, SHUTDOWN],
     ['BcdEdit /set x', 'deny 修改启动配置（bcdedit）'],
@@ -101,7 +101,7 @@ describe('by permission mode', () => {
     ['ffprobe -v error -ac 2 in.wav', 'pass', 'pass'],
     ['mkdir D:\\ws\\new', 'deny 仅可查看', 'pass'],
     ['Copy-Item D:\\ws\\a.txt D:\\ws\\b.txt', 'deny 仅可查看', 'pass'],
-    ['dir 2>$null', 'deny 仅可查看', 'pass'],
+    ['dir 2>$null', 'pass', 'pass'],
     ['cd x; ni new.txt ', 'deny 仅可查看', 'pass'],
     [`powershell -enc ${encoded('echo x > D:\\other\\a.txt')}`, 'deny 仅可查看', 'ask write-outside'],
     ['echo x > D:\\other\\a.txt', 'deny 仅可查看', 'ask write-outside'],
@@ -115,7 +115,26 @@ describe('by permission mode', () => {
     expect(judge(command)).toBe(workspaceWrite);
     // Only the exact names count as other modes.
     expect(judge(command, 'readonly')).toBe(workspaceWrite);
-    expect(judge(command, 'workspace-write', '')).toBe('pass');
+    // Without a workspace all that is deleted lies outside; other changes pass.
+    const isDelete = workspaceWrite === 'ask delete-many';
+    expect(judge(command, 'workspace-write', '')).toBe(isDelete ? workspaceWrite : 'pass');
+  });
+
+  it('judges the mere text of a line that can not be read', () => {
+    expect(judge('shutdown /s (')).toBe(SHUTDOWN);
+    expect(judge('copy a C:\\Windows (')).toBe(SYSTEM);
+    for (const [line, readOnly, workspaceWrite] of [
+      ['echo (', 'pass', 'ask write-outside'],
+      ['echo ( > x', 'deny 仅可查看', 'ask write-outside'],
+      ['rm "x', 'deny 仅可查看', 'ask delete-many'],
+      [`echo ${'x'.repeat(40_000)}`, 'pass', 'ask write-outside'],
+    ]) {
+      expect(judge(line, 'danger-full-access')).toBe('pass');
+      expect(judge(line, 'read-only')).toBe(readOnly);
+      expect(judge(line)).toBe(workspaceWrite);
+      expect(judge(line, 'workspace-write', '')).toBe(workspaceWrite);
+      expect(judge(line, 'workspace-write', 'D:\\ws', [workspaceWrite.slice(4)])).toBe('pass');
+    }
   });
 
   it('lets a remembered category cover the question', () => {
@@ -186,21 +205,16 @@ it('words the card, tells the observer and keeps a record', async () => {
 });
 
 it('judges the longest line that Windows takes quickly', () => {
-  for (const piece of [
-    '\n',
-    ' ',
-    'rm ',
-    'rm -r ',
-    '-r ',
-    'net user ',
-    'powershell -e ',
-    '"" ',
-    'C:\\a\\..\\',
-    'Set-MpPreference ',
-  ]) {
-    // The time that it works, not that it waits for its turn on a busy machine.
-    const start = process.cpuUsage();
-    judge(`x${piece.repeat(32_000 / piece.length)}x`);
-    expect(process.cpuUsage(start).user / 1000, piece).toBeLessThan(1000);
+  const pieces = ['\n', ' ', 'rm ', 'rm -r ', '-r ', 'net user ', 'powershell -e ', '"" ', 'C:\\a\\..\\'];
+  const nested = ['{', '$(', '${', '<#', "'", '`', 'sudo ', 'cmd /c ', 'iex "$a";', '$a="$a$a";', '<<a\n'];
+  const many = ['cd a;', 'a|rm|', 'rm ..;', '{$b=1}', '$(pwd)', 'Set-MpPreference ', 'if exist '];
+  for (const piece of [...pieces, ...nested, ...many]) {
+    for (const shell of ['powershell', 'cmd', 'sh'] as const) {
+      const line = `$a='iex "$a";';${piece.repeat(32_000 / piece.length)}x`;
+      // The time that it works, not that it waits for its turn on a busy machine.
+      const start = process.cpuUsage();
+      _checkDangerous(line, undefined, 'D:\\ws', [], { shell });
+      expect(process.cpuUsage(start).user / 1000, `${shell}: ${piece}`).toBeLessThan(1000);
+    }
   }
 });
