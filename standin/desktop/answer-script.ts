@@ -34,7 +34,7 @@ function listProcesses(): string[] {
 const WOKEN: Record<string, (window: DesktopWindow, value: string) => boolean> = {
   pid: ({ pid, owner, isHidden }, value) => String(pid) === value && !owner && !isHidden,
   hwnd: ({ hwnd }, value) => String(hwnd) === value,
-  title: ({ title, isHidden }, value) => !isHidden && title.trim().includes(value),
+  title: ({ title, isHidden }, value) => !isHidden && onOneLine(title).trim().includes(value),
 };
 
 /** Changes a window and notes it. False when there is none of that handle. */
@@ -72,7 +72,7 @@ const MANAGE: Record<string, () => string> = {
   find() {
     const [hwnd, wanted] = [data('HWND'), data('TITLE')];
     const isMeant = ({ hwnd: own, title }: DesktopWindow) =>
-      title.trim() && (hwnd ? String(own) === hwnd : title.trim().includes(wanted));
+      title.trim() && (hwnd ? String(own) === hwnd : onOneLine(title).trim().includes(wanted));
     const found = visible(readDesktop().windows).find(isMeant);
     return found ? [found.hwnd, found.pid, found.process, onOneLine(found.title).trim()].join('\t') : '';
   },
@@ -82,7 +82,7 @@ const MANAGE: Record<string, () => string> = {
     return 'OK';
   },
   move() {
-    const [x, y, width, height] = ['X', 'Y', 'WIDTH', 'HEIGHT'].map(name => Number(data(name)));
+    const [x, y, width, height] = data('PLACE').split(',').map(Number);
     change(Number(data('HWND')), 'move', window => Object.assign(window, { rect: { x, y, width, height } }));
     return 'OK';
   },

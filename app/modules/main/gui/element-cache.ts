@@ -2,7 +2,7 @@
 // them: each observation replaces the one before.
 import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
-import type { Rectangle } from './system-calls';
+import { type Rectangle, rounded } from './rectangle';
 
 export interface CachedElement {
   id: number;
@@ -68,10 +68,8 @@ export function rectangleOf({ rect, x, y, w, h }: Record<string, unknown>): Rect
     const side = (name: keyof Rectangle) => (Number.isFinite(Number(rect[name])) ? Number(rect[name]) : 0);
     return { x: side('x'), y: side('y'), width: side('width'), height: side('height') };
   }
-  const sides = [x, y, w, h];
-  if (!sides.every(isFiniteNumber) || sides[2]! <= 0 || sides[3]! <= 0) return null;
-  const [left, top, width, height] = sides.map(Math.round) as [number, number, number, number];
-  return { x: left, y: top, width, height };
+  if (!isFiniteNumber(x) || !isFiniteNumber(y) || !isFiniteNumber(w) || !isFiniteNumber(h)) return null;
+  return w > 0 && h > 0 ? rounded({ x, y, width: w, height: h }) : null;
 }
 
 const centreOf = (rect: Rectangle | null) =>

@@ -18,17 +18,18 @@ const UNRESTRICTED = ['-ExecutionPolicy', 'Bypass'];
 
 const scriptText = (name: string) => readFileSync(join(__dirname, 'scripts', `${name}.ps1`), 'utf8');
 
-function run(args: string[], { timeoutMs, data, maxBytes = OUTPUT_LIMIT }: ScriptOptions): string {
-  const { status, stdout } = spawnSync('powershell', ['-NoProfile', ...args], {
-    env: { ...process.env, ...data },
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'ignore'],
-    timeout: timeoutMs,
-    maxBuffer: maxBytes,
-    windowsHide: true,
-  });
-  return status === 0 ? stdout : '';
-}
+const run = (args: string[], { timeoutMs, data, maxBytes = OUTPUT_LIMIT }: ScriptOptions): string =>
+  attempt(() => {
+    const { status, stdout } = spawnSync('powershell', ['-NoProfile', ...args], {
+      env: { ...process.env, ...data },
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+      timeout: timeoutMs,
+      maxBuffer: maxBytes,
+      windowsHide: true,
+    });
+    return status === 0 ? stdout : '';
+  }, '');
 
 /** As Base64, so that every character of the command arrives. */
 export const encodedCommand = (command: string): string[] => [
@@ -38,10 +39,10 @@ export const encodedCommand = (command: string): string[] => [
 ];
 
 export const runEncoded = (name: string, options: ScriptOptions) =>
-  attempt(() => run(encodedCommand(scriptText(name)), options), '');
+  run(encodedCommand(scriptText(name)), options);
 
 export const runAsCommand = (name: string, options: ScriptOptions) =>
-  attempt(() => run(['-NonInteractive', ...UNRESTRICTED, '-Command', scriptText(name)], options), '');
+  run(['-NonInteractive', ...UNRESTRICTED, '-Command', scriptText(name)], options);
 
 /** From a folder of its own, whose name begins with the prefix. */
 export function runAsFile(name: string, prefix: string, options: ScriptOptions): string {

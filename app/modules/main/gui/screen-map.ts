@@ -3,7 +3,7 @@
 import { type Display, screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { logStep } from './debug-log';
-import type { Rectangle } from './system-calls';
+import type { Rectangle } from './rectangle';
 
 export interface ScreenMap {
   d: Display;

@@ -1,17 +1,12 @@
 // Windows' own functions, called within the program's process: an answer takes microseconds, where a PowerShell start
 // takes half a second in which the whole program stands still.
 import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
+import type { Rectangle } from './rectangle';
 import { type Edges, loadLibraries, type MonitorInfo, type ProcessEntry } from './system-libraries';
 
 /** A window's handle. */
 export type Handle = number | bigint;
-
-export interface Rectangle {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
 
 export interface RunningProcess {
   pid: number;
@@ -34,6 +29,7 @@ export interface SystemCalls {
   isVisible(window: Handle): boolean;
   isMinimized(window: Handle): boolean;
   ownerOf(window: Handle): Handle;
+  /** On one line, like the class. */
   titleOf(window: Handle): string;
   classOf(window: Handle): string;
   processOf(window: Handle): number;
@@ -70,10 +66,12 @@ const rectangleOf = ({ left, top, right, bottom }: Edges): Rectangle => ({
   height: bottom - top,
 });
 
+export const onOneLine = (text: string) => text.replace(/[\r\n]/g, ' ');
+
 function loadCalls() {
   const system = loadLibraries();
   const text = Buffer.alloc(TEXT_SIZE * 2);
-  const read = (length: number) => text.toString('utf16le', 0, length * 2);
+  const read = (length: number) => onOneLine(text.toString('utf16le', 0, length * 2));
 
   const calls: SystemCalls = {
     topLevelWindows() {
@@ -138,9 +136,18 @@ function loadCalls() {
 
 let loaded: ReturnType<typeof loadCalls> | null | undefined;
 
+function tryToLoad() {
+  try {
+    return loadCalls();
+  } catch (error) {
+    console.warn(`[gui] 无法直接调用 Windows，改用 PowerShell: ${messageOf(error)}`);
+    return null;
+  }
+}
+
 /** Answers nothing where Windows can't be asked this way: then a script does it. */
 export function directly<Answer>(action: (system: SystemCalls) => Answer): Answer | undefined {
-  loaded ??= attempt(loadCalls, null);
+  if (loaded === undefined) loaded = tryToLoad();
   if (!loaded) return undefined;
   const { calls, setAwareness } = loaded;
   return attempt(() => {

@@ -1,7 +1,8 @@
 // What the window tool does to other programs' windows, and what it asks about them beside their places.
 import { sleep } from '../../../common/sleep';
 import { runAsCommand, type ScriptOptions } from './powershell';
-import { directly, type Rectangle, type RunningProcess, SHOW, type SystemCalls } from './system-calls';
+import { type Rectangle, rounded } from './rectangle';
+import { directly, type RunningProcess, SHOW, type SystemCalls } from './system-calls';
 
 export interface FoundWindow {
   hwnd: string;
@@ -81,15 +82,13 @@ export const showWindow = (hwnd: string, state: keyof typeof SHOW) =>
   });
 
 export function moveWindow(hwnd: string, place: Rectangle) {
-  const [x, y, width, height] = [place.x, place.y, place.width, place.height].map(Math.round) as Four;
-  const data = { VQR_X: `${x}`, VQR_Y: `${y}`, VQR_WIDTH: `${width}`, VQR_HEIGHT: `${height}` };
-  return change('move', { VQR_HWND: hwnd, ...data }, system => {
-    system.place(BigInt(hwnd), { x, y, width, height });
+  const whole = rounded(place);
+  const { x, y, width, height } = whole;
+  return change('move', { VQR_HWND: hwnd, VQR_PLACE: [x, y, width, height].join() }, system => {
+    system.place(BigInt(hwnd), whole);
     return true;
   });
 }
-
-type Four = [number, number, number, number];
 
 /** Windows passes a change on without waiting for the window, which may hang; then the window gets time to follow. */
 async function change(

@@ -1,7 +1,8 @@
 // Which window is meant, and where it lies: everything that looks at or acts on another program's window asks here.
 // All places are in physical pixels of the virtual desktop, and nothing is remembered: windows come and go.
 import { runEncoded } from './powershell';
-import { directly, type Handle, type Monitor, type Rectangle, type SystemCalls } from './system-calls';
+import { type Rectangle, rounded } from './rectangle';
+import { directly, type Handle, type Monitor, type SystemCalls } from './system-calls';
 
 export interface WindowRecord {
   /** The handle in decimal digits. */
@@ -54,8 +55,8 @@ function readWindows(system: SystemCalls): WindowRecord[] {
   const foreground = system.foregroundWindow();
   const describe = (window: Handle) => ({
     hwnd: String(window),
-    title: onOneLine(system.titleOf(window).slice(0, TITLE_LENGTH)),
-    className: onOneLine(system.classOf(window)),
+    title: system.titleOf(window).slice(0, TITLE_LENGTH),
+    className: system.classOf(window),
     pid: system.processOf(window),
     ...placed(system.placeOf(window)),
     isMinimized: system.isMinimized(window),
@@ -63,8 +64,6 @@ function readWindows(system: SystemCalls): WindowRecord[] {
   });
   return system.topLevelWindows().filter(system.isVisible).map(describe);
 }
-
-const onOneLine = (text: string) => text.replace(/[\r\n]/g, ' ');
 
 const placed = (rect: Rectangle) => ({
   rect,
@@ -172,12 +171,11 @@ export function toModelWindow(window?: Partial<ModelWindow> | null): ModelWindow
 export function toModelWindow(window?: Partial<ModelWindow> | null): ModelWindow | null {
   if (!window) return null;
   const { x, y, width, height } = window.rect ?? ({} as Partial<Rectangle>);
-  const whole = (value?: number) => Math.round(numberOf(value));
   return {
     hwnd: String(window.hwnd ?? ''),
     pid: numberOf(window.pid),
     title: String(window.title ?? ''),
-    rect: { x: whole(x), y: whole(y), width: whole(width), height: whole(height) },
+    rect: rounded({ x: numberOf(x), y: numberOf(y), width: numberOf(width), height: numberOf(height) }),
   };
 }
 

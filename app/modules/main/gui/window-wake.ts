@@ -1,6 +1,6 @@
 // Brings a window to the front, out of the task bar too: the one way that every feature takes.
 import { runAsFile } from './powershell';
-import { directly, type Handle, SHOW, type SystemCalls } from './system-calls';
+import { directly, type Handle, onOneLine, SHOW, type SystemCalls } from './system-calls';
 
 export interface WakeTarget {
   /** The process's main window is meant. */
@@ -38,7 +38,7 @@ const FIND: Record<Sign, Find> = {
 export function wakeWindow(target: WakeTarget): boolean {
   const sign = (['pid', 'hwnd', 'title'] as const).find(name => isGiven(name, target[name]));
   if (!sign) return false;
-  const value = String(target[sign]);
+  const value = onOneLine(String(target[sign]));
   if (sign !== 'title' && !/^-?\d+$/.test(value)) return false;
   return directly(system => wake(system, FIND[sign](system, value))) ?? wakeByScript(sign, value);
 }

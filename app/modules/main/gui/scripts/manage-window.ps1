@@ -70,10 +70,11 @@ public static class VQR_WM {
     return "OK";
   }
 
-  public static string Move(string handle, int x, int y, int width, int height) {
+  public static string Move(string handle, string place) {
+    var sides = Array.ConvertAll(place.Split(','), int.Parse);
     try { SetProcessDpiAwareness(2); }
     catch (Exception) { try { SetProcessDpiAwareness(1); } catch (Exception) { } }
-    MoveWindow(Handle(handle), x, y, width, height, true);
+    MoveWindow(Handle(handle), sides[0], sides[1], sides[2], sides[3], true);
     return "OK";
   }
 
@@ -84,6 +85,6 @@ switch ($env:VQR_ACTION) {
   'find' { [VQR_WM]::Find($env:VQR_HWND, $env:VQR_TITLE) }
   'focus' { [VQR_WM]::Focus($env:VQR_HWND) }
   'show' { [VQR_WM]::Show($env:VQR_HWND, $env:VQR_COMMAND) }
-  'move' { [VQR_WM]::Move($env:VQR_HWND, $env:VQR_X, $env:VQR_Y, $env:VQR_WIDTH, $env:VQR_HEIGHT) }
+  'move' { [VQR_WM]::Move($env:VQR_HWND, $env:VQR_PLACE) }
   'foreground' { [VQR_WM]::Foreground() }
 }

@@ -33,7 +33,8 @@ namespace VQR_WK {
         if (length == 0 || !IsWindowVisible(window)) return true;
         var title = new StringBuilder(length + 1);
         GetWindowText(window, title, title.Capacity);
-        if (title.ToString().Trim().Contains(wanted)) found = window;
+        var line = title.ToString().Replace('\r', ' ').Replace('\n', ' ');
+        if (line.Trim().Contains(wanted)) found = window;
         return found == IntPtr.Zero;
       }, IntPtr.Zero);
       return found;
