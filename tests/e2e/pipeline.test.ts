@@ -146,7 +146,9 @@ it('walks through the stations', async () => {
   expect(await done('11_commit', '在终端里提交了 price.js')).toMatchObject({
     error: { code: 'COMMIT_NOT_CALLED' },
   });
-  expect(await done('12', '没有可部署的东西，跳过部署', { skip: true })).toMatchObject({
-    progress: { done: 11, nextKey: '11_commit' },
-  });
+  expect(await run('git_commit', { message: '记下改价格的规矩' })).toMatchObject({ success: true });
+  expect(git('status', '--porcelain', 'src', '.vqr/memory')).toBe('');
+  await done('11_commit', '提交了 L4-rules.md，1 条规矩');
+  expect(await done('12', '没有可部署的东西，跳过部署', { skip: true })).toMatchObject({ done: true });
+  expect((await run('pipeline_status', {})).output).toContain('🎉 **12 站全部完成**');
 });
