@@ -26,3 +26,49 @@ export const SAMPLE_ADDRESS = 'https://example.com';
 
 /** Mirror of the public Python package index. */
 export const PYTHON_PACKAGE_INDEX = 'https://pypi.tuna.tsinghua.edu.cn/simple';
+
+/** The product's own storage of what a machine needs. */
+const FILE_STORAGE = process.env['VQR_FILE_STORAGE'] || 'https://files.velquor.example';
+
+/** There: the portable runtimes. */
+export const COS_BASE = `${FILE_STORAGE}/deps/`;
+
+/** There: the browser that renders motion pictures. */
+export const HF_COS = `${FILE_STORAGE}/browser/chrome-headless-shell-1228.zip`;
+
+export const GITHUB = 'https://github.com';
+
+/** Fetches what GitHub holds: the whole address there follows this one. */
+export const GITHUB_ACCELERATOR = 'https://gh-proxy.com';
+
+/** Mirror of the public npm registry, the downloads beside it, and what users know it as. */
+export const NPM_MIRROR = 'https://registry.npmmirror.com';
+export const NPM_MIRROR_DOWNLOADS = 'https://npmmirror.com/mirrors';
+export const NPM_MIRROR_NAME = 'npmmirror';
+
+export const NPM_REGISTRY = 'https://registry.npmjs.com';
+
+export const NODE_SITE = 'https://nodejs.org';
+export const SEVEN_ZIP_SITE = 'https://www.7-zip.org';
+export const FFMPEG_BUILDS = 'https://www.gyan.dev';
+export const MICROSOFT_LINKS = 'https://aka.ms';
+export const OLLAMA_SITE = 'https://ollama.com';
+export const MODEL_HUB = 'https://huggingface.co';
+
+/** Wheels of PyTorch, and their mirror. */
+export const PYTORCH_INDEX = 'https://download.pytorch.org/whl';
+export const PYTORCH_MIRROR = 'https://mirrors.tuna.tsinghua.edu.cn/pytorch/whl';
+
+/**
+ * SHA-256 of downloads by the end of their address, as the makers publish them: to be compared with their lists before
+ * a release. What changes under the same address has none.
+ */
+export const CHECKSUMS: Record<string, string> = {
+  'cpython-3.12.7+20241016-x86_64-pc-windows-msvc-install_only.tar.gz':
+    'f05531bff16fa77b53be0776587b97b466070e768e6d5920894de988bdcd547a',
+  'node-v24.15.0-win-x64.zip': 'cc5149eabd53779ce1e7bdc5401643622d0c7e6800ade18928a767e940bb0e62',
+  'MinGit-2.55.0.2-64-bit.zip': 'e3ea2944cea4b3fabcd69c7c1669ef69b1b66c05ac7806d81224d0abad2dec31',
+  'v0.32.0/ComfyUI_windows_portable_nvidia.7z':
+    '642ba5e91c5f6310b11797acf79484d2248df5e09c6bb27696a25c99e68bdb72',
+  'v0.31.2/OllamaSetup.exe': 'ed261e7da6152c6895e8e472d1e65cb744a578d0d183547cc8b4854654aeb46a',
+};

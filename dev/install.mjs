@@ -13,6 +13,7 @@ const SYSTEM_PACKAGES = {
   ffmpeg: 'ffmpeg',
   python3: 'python3',
   procps: 'ps',
+  openssl: 'openssl',
   'fonts-noto-cjk': '/usr/share/fonts/opentype/noto',
   'fonts-noto-color-emoji': '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
 };

@@ -30,6 +30,7 @@ const hook =
 export const session = {
   defaultSession: {
     protocol,
+    resolveProxy: async (_url: string) => 'DIRECT',
     webRequest: {
       onBeforeRequest: hook('onBeforeRequest'),
       onBeforeSendHeaders: hook('onBeforeSendHeaders'),

@@ -120,6 +120,6 @@ function writeWhole(file: number, content: string | Uint8Array) {
 }
 
 /** Some network and virtual drives can't flush, and take the file all the same. Only a loss of content counts. */
-function onFailedFlush(error: NodeJS.ErrnoException) {
+export function onFailedFlush(error: NodeJS.ErrnoException) {
   if (['EIO', 'ENOSPC', 'EDQUOT'].includes(error.code ?? '')) throw error;
 }

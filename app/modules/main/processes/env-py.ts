@@ -16,15 +16,8 @@ export interface PythonRun {
 /** What `py-bridge.py` needs for its Windows calls. */
 export const PY_DEPS = ['pywin32'];
 
-/** Libraries that the program loads while it runs: pictures, SQLite, input, file patterns, text search, browser. */
-export const NPM_DEPS = [
-  'sharp',
-  'better-sqlite3',
-  'robotjs',
-  'tinyglobby',
-  '@vscode/ripgrep',
-  'playwright-core',
-];
+/** Libraries that the program loads while it runs: pictures, input, file patterns, text search, browser. */
+export const NPM_DEPS = ['sharp', 'robotjs', 'tinyglobby', '@vscode/ripgrep', 'playwright-core'];
 
 /** The folder of the program's Python scripts, in the development and in the installed layout. */
 export function getPythonScriptsDir(): string {

@@ -2,6 +2,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt';
+import { takeTurn } from '../../../../common/take-turn';
 
 /** The nearest folder that holds a repository; a linked work tree has a file in its place. */
 export function repositoryAbove(folder: string): string | undefined {
@@ -15,16 +16,6 @@ export function repositoryAbove(folder: string): string | undefined {
 /** As the file system writes it: Windows opens a folder by many names. */
 const realPath = (folder: string) => attempt(() => realpathSync.native(folder)) ?? resolve(folder);
 
-const lastInTurn = new Map<string, Promise<unknown>>();
-
 /** Starts when everything that was handed in before for the same repository has ended, well or not. */
-export function inTurn<Result>(root: string, work: () => Promise<Result>): Promise<Result> {
-  const key = repositoryAbove(root) ?? realPath(root);
-  const turn = (lastInTurn.get(key) ?? Promise.resolve()).then(work, work);
-  lastInTurn.set(key, turn);
-  const leave = () => {
-    if (lastInTurn.get(key) === turn) lastInTurn.delete(key);
-  };
-  turn.then(leave, leave);
-  return turn;
-}
+export const inTurn = <Result>(root: string, work: () => Promise<Result>): Promise<Result> =>
+  takeTurn(repositoryAbove(root) ?? realPath(root), work);

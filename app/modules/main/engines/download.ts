@@ -1,0 +1,165 @@
+// The downloads of the model library and the engines: large files that can be cancelled and gone on with at any time,
+// through the system's proxy.
+import type { ClientRequest } from 'node:http';
+import { messageOf } from '../../../common/error-text';
+import { sleep } from '../../../common/sleep';
+import { takeTurn } from '../../../common/take-turn';
+import { MODEL_HUB, MODEL_HUB_MIRROR } from '../../../settings';
+import {
+  contentOf,
+  fitsChecksum,
+  isWholeDownload,
+  noteWhole,
+  removeDownload,
+  resumePoint,
+} from '../environment/download-record';
+import { CANNOT_RESUME, type Fetched, fetchFile } from '../environment/fetch-file';
+import { redactSecrets } from '../environment/redact-secrets';
+import { fileSize } from '../files/file-kind';
+import { getSystemProxyUrl, proxyAgent } from './system-proxy';
+
+/** A running download. Who sets `canceled` and destroys `req` ends it. */
+export interface DownloadSlot {
+  canceled: boolean;
+  req?: ClientRequest;
+  destPath: string;
+}
+
+export interface DownloadOptions {
+  /** The slot's name. */
+  key: string;
+  url: string;
+  destPath: string;
+  event?: unknown;
+  /** Of one address, after the network failed. */
+  maxRetries?: number;
+  /** Further addresses of the same file. */
+  mirrors?: readonly string[];
+  /** The total is 0 and the percentage -1 while nobody has told the size; the speed is in bytes a second. */
+  onProgress?(done: number, total: number, percent: number, speed: number): void;
+  onLog?(text: string): void;
+  onComplete?(): unknown;
+  onFinalFail?(done: number, total: number, reason: '用户取消' | 'network'): void;
+}
+
+export type DownloadResult =
+  { success: true; path: string; skipped?: true } | { success: false; error: string };
+
+const CANCELLED = '用户取消';
+const RETRY_MS = 1000;
+const REPORT_EVERY_MS = 100;
+
+/** The model hub's mirror is nearer to most users than the hub. */
+function sourcesOf({ url, mirrors = [] }: DownloadOptions): string[] {
+  const isOnHub = url.startsWith(`${MODEL_HUB}/`);
+  return [...(isOnHub ? [url.replace(MODEL_HUB, MODEL_HUB_MIRROR)] : []), url, ...mirrors];
+}
+
+/** Tells how far a download is, ten times a second at most. */
+function createMeter(onProgress: DownloadOptions['onProgress']) {
+  let reported = { at: 0, done: 0 };
+  const meter = { total: 0, onBytes };
+  function onBytes(done: number, total: number): void {
+    meter.total = total;
+    const now = Date.now();
+    const elapsed = now - reported.at;
+    if (elapsed < REPORT_EVERY_MS && done !== total) return;
+    const speed = reported.at && elapsed > 0 ? Math.max(0, ((done - reported.done) / elapsed) * 1000) : 0;
+    reported = { at: now, done };
+    onProgress?.(done, total, total ? Math.round((done / total) * 100) : -1, speed);
+  }
+  return meter;
+}
+
+/** Where the running downloads are listed. Downloads into the same file wait for each other, whoever lists them. */
+export const createDownloader =
+  (running: Map<string, DownloadSlot>) =>
+  async (options: DownloadOptions): Promise<DownloadResult> => {
+    const { key, destPath } = options;
+    const slot: DownloadSlot = { canceled: false, destPath };
+    running.set(key, slot);
+    try {
+      return await takeTurn(destPath, () => download(options, slot));
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    } finally {
+      if (running.get(key) === slot) running.delete(key);
+    }
+  };
+
+async function download(options: DownloadOptions, slot: DownloadSlot): Promise<DownloadResult> {
+  const { url, destPath, onLog } = options;
+  const meter = createMeter(options.onProgress);
+  const finish = async (skipped?: true): Promise<DownloadResult> => {
+    noteWhole(destPath);
+    await options.onComplete?.();
+    return { success: true, path: destPath, ...(skipped && { skipped }) };
+  };
+  const giveUp = (reason: '用户取消' | 'network', error: string): DownloadResult => {
+    options.onFinalFail?.(fileSize(destPath) ?? 0, meter.total, reason);
+    return { success: false, error };
+  };
+
+  if (await isWholeDownload(destPath)) {
+    if (await fitsChecksum(destPath, url)) return finish(true);
+    await removeDownload(destPath);
+  }
+  let reason = '';
+  for (const [index, source] of sourcesOf(options).entries()) {
+    if (index > 0) onLog?.(`切换下载源: ${redactSecrets(source)}`);
+    const result: Fetched = slot.canceled
+      ? { ok: false, reason: CANCELLED }
+      : await fetchFrom(source, options, slot, meter.onBytes);
+    if (result.ok) {
+      if (await fitsChecksum(destPath, url)) return finish(result.wasWhole);
+      await removeDownload(destPath);
+      reason = '文件校验未通过';
+      continue;
+    }
+    if (slot.canceled) return giveUp(CANCELLED, CANCELLED);
+    if (result.status) return { success: false, error: `HTTP ${result.status}` };
+    reason = result.reason;
+  }
+  return giveUp('network', reason);
+}
+
+/** Tries one source until it gives the file, refuses it or has failed too often. */
+async function fetchFrom(
+  source: string,
+  { url, destPath, maxRetries = 2, onLog }: DownloadOptions,
+  slot: DownloadSlot,
+  onBytes: (done: number, total: number) => void,
+): Promise<Fetched> {
+  const content = contentOf(url);
+  let proxy = await getSystemProxyUrl(source);
+  onLog?.(proxy ? `使用系统代理下载: ${redactSecrets(proxy)}` : '未设置系统代理，直接连接');
+
+  for (let retries = 0; ; ) {
+    let hasReceived = false;
+    const result = await fetchFile(source, destPath, {
+      content,
+      agent: proxy ? await proxyAgent(proxy) : undefined,
+      onRequest(request) {
+        slot.req = request;
+      },
+      onBytes(done, total) {
+        hasReceived = true;
+        if (slot.canceled) slot.req?.destroy();
+        onBytes(done, total);
+      },
+    });
+    if (result.ok || result.status) return result;
+    if (result.reason === CANNOT_RESUME) {
+      await removeDownload(destPath);
+    } else if (proxy && !hasReceived) {
+      onLog?.('代理连接失败，改为直接连接');
+      proxy = undefined;
+    } else if (retries < maxRetries && (await resumePoint(destPath, content)) > 0) {
+      retries += 1;
+      await sleep(RETRY_MS);
+    } else {
+      return result;
+    }
+    if (slot.canceled) return result;
+  }
+}

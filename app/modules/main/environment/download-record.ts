@@ -1,0 +1,75 @@
+// What is known of a download besides its bytes: which file they are part of, whether they are all there, and what its
+// maker says that they are. Noted in a small file beside it.
+import { createHash } from 'node:crypto';
+import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { pipeline } from 'node:stream/promises';
+import { attempt } from '../../../common/attempt';
+import { CHECKSUMS } from '../../../settings';
+import { fileSize } from '../files/file-kind';
+
+interface DownloadRecord {
+  /** Size of the whole file; 0 when the server didn't tell. */
+  total?: number;
+  /** Of an unfinished download: names the file that it is part of. */
+  content?: string;
+  /** Of a whole one: when it was finished. */
+  t?: number;
+}
+
+/** Less is fetched again from the first byte. */
+const WORTH_RESUMING = 1024 * 1024;
+
+const recordFile = (file: string) => `${file}.meta`;
+
+const readDownloadRecord = (file: string): DownloadRecord =>
+  attempt(() => JSON.parse(readFileSync(recordFile(file), 'utf8')) as DownloadRecord | null) ?? {};
+
+/** A record that can't be written is missed only by checks that a download can do without. */
+const note = (file: string, record: DownloadRecord) =>
+  attempt(() => writeFileSync(recordFile(file), JSON.stringify(record)));
+
+export const noteBeginning = (file: string, record: { content?: string; total: number }) =>
+  note(file, record);
+export const noteWhole = (file: string) => note(file, { total: fileSize(file), t: Date.now() });
+export const recordedTotal = (file: string) => readDownloadRecord(file).total;
+
+export async function removeDownload(file: string): Promise<void> {
+  for (const path of [file, recordFile(file)]) await rm(path, { force: true }).catch(() => {});
+}
+
+/** Whether the file was finished and hasn't changed since. One that has grown is no download any more: it goes. */
+export async function isWholeDownload(file: string): Promise<boolean> {
+  const { total, t } = readDownloadRecord(file);
+  const size = fileSize(file);
+  if (!t || !total || size === undefined) return false;
+  if (size > total) await removeDownload(file);
+  return size === total;
+}
+
+/** How much of a file needn't be fetched again. Part of another file is no use. */
+export async function resumePoint(file: string, content?: string): Promise<number> {
+  const size = fileSize(file) ?? 0;
+  if (size <= WORTH_RESUMING) return 0;
+  const known = readDownloadRecord(file).content;
+  if (!known || known === content) return size;
+  await removeDownload(file);
+  return 0;
+}
+
+const pathOf = (url: string) => url.replace(/[?#].*/s, '');
+
+const checksumOf = (url: string): string | undefined =>
+  Object.entries(CHECKSUMS).find(([end]) => pathOf(url).endsWith(`/${end}`))?.[1];
+
+/** Two addresses of the same content lead to the same bytes. */
+export const contentOf = (url: string) => checksumOf(url) ?? pathOf(url).split('/').at(-1);
+
+/** Whether a file is what its maker publishes at an address. Without a checksum nothing speaks against it. */
+export async function fitsChecksum(file: string, url: string): Promise<boolean> {
+  const expected = checksumOf(url);
+  if (!expected) return true;
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(file), hash);
+  return hash.digest('hex') === expected;
+}

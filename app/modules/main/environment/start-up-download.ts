@@ -1,0 +1,101 @@
+// Downloads behind the splash, where no page shows progress or cancels: from the first of several sources that gives
+// the right file. The model library's downloads follow rules of their own (engines/download).
+import { appendFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { attempt } from '../../../common/attempt';
+import { sleep } from '../../../common/sleep';
+import { fileSize } from '../files/file-kind';
+import { fitsChecksum, removeDownload } from './download-record';
+import { fetchFile } from './fetch-file';
+
+export type DownloadResult = { ok: true } | { ok: false; reason: string };
+
+const TRIES_PER_SOURCE = 2;
+const BEFORE_RETRY_MS = 800;
+const BEFORE_NEXT_SOURCE_MS = 500;
+const REPORT_EVERY_MS = 300;
+
+const sizeOf = (file: string) => fileSize(file) ?? 0;
+
+/** Turns counts of bytes into whole percents; the last one is for the caller to tell. */
+function percentReporter(onProgress?: (percent: number) => void) {
+  let last = -1;
+  let reportedAt = 0;
+  return (done: number, total: number) => {
+    if (!onProgress || !total) return;
+    const percent = Math.min(99, Math.round((done / total) * 100));
+    if (percent === last || Date.now() - reportedAt < REPORT_EVERY_MS) return;
+    last = percent;
+    reportedAt = Date.now();
+    onProgress(percent);
+  };
+}
+
+export async function _downloadOne(
+  url: string,
+  destPath: string,
+  onProgress?: (percent: number) => void,
+): Promise<DownloadResult> {
+  const fetch = () => fetchFile(url, destPath, { onBytes: percentReporter(onProgress) });
+  const first = await fetch();
+  if (!first.ok || !first.wasWhole) return first;
+  // Nobody vouches for a file that an earlier start has left whole but unused.
+  await removeDownload(destPath);
+  return fetch();
+}
+
+/** `isFinal`: another try at this source would bring the same. */
+type Try = { ok: true } | { ok: false; reason: string; isFinal?: boolean };
+
+/** A wrong file is deleted. What was there before may have been its wrong part. */
+async function tryOnce(
+  url: string,
+  destPath: string,
+  isSound: (file: string) => Promise<boolean>,
+  onProgress?: (percent: number) => void,
+): Promise<Try> {
+  const hadPart = sizeOf(destPath) > 0;
+  const result = await _downloadOne(url, destPath, onProgress);
+  if (!result.ok) return result;
+  const isRight = async () => (await fitsChecksum(destPath, url)) && (await isSound(destPath));
+  if (await isRight().catch(() => false)) return result;
+  await removeDownload(destPath);
+  return { ok: false, reason: '文件校验未通过', isFinal: !hadPart };
+}
+
+/** `isSound` judges the file beside its checksum, which some have not. */
+export async function _downloadWithResume(
+  urls: readonly string[],
+  destPath: string,
+  onProgress?: (percent: number) => void,
+  onStatus?: (text: string) => void,
+  isSound: (file: string) => Promise<boolean> = async () => true,
+): Promise<DownloadResult> {
+  let reason = '所有下载源均失败';
+  let failures = 0;
+  for (const [index, url] of urls.entries()) {
+    for (let tries = 1; ; tries++) {
+      const before = sizeOf(destPath);
+      const result = await tryOnce(url, destPath, isSound, onProgress);
+      if (result.ok) return { ok: true };
+      reason = result.reason;
+      failures += 1;
+      logFailure(destPath, url, reason, before, failures);
+      if (result.isFinal || tries === TRIES_PER_SOURCE) break;
+      onStatus?.(`失败(${reason})，同源重试…`);
+      await sleep(BEFORE_RETRY_MS);
+    }
+    const hasNext = index < urls.length - 1;
+    onStatus?.(hasNext ? `该源不可用(${reason})，切换备用源…` : `所有下载源失败(${reason})`);
+    await sleep(BEFORE_NEXT_SOURCE_MS);
+  }
+  return { ok: false, reason };
+}
+
+function logFailure(destPath: string, url: string, reason: string, before: number, failures: number): void {
+  const time = new Date().toISOString().slice(5, 19);
+  const address = url.replace(/\?.*/s, '').slice(0, 80);
+  const sizes = `已有=${before} 失败时=${sizeOf(destPath)}`;
+  const line = `${time} 失败 url=${address} 原因=${reason} ${sizes} 总尝试=${failures}（保留半截续传）\n`;
+  attempt(() => appendFileSync(join(dirname(destPath), 'download.log'), line));
+}

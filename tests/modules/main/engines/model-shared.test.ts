@@ -1,0 +1,150 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createModelShared } from '../../../../app/modules/main/engines/model-shared';
+import { CHECKSUMS } from '../../../../app/settings';
+import { type FileServer, type Served, serveFiles } from '../../../file-server';
+
+const MEGABYTE = 1024 * 1024;
+const model = randomBytes(3 * MEGABYTE);
+
+let server: FileServer;
+let destPath: string;
+let shared: ReturnType<typeof createModelShared>;
+
+async function serve(files: Record<string, Served>): Promise<void> {
+  server = await serveFiles(files);
+}
+
+beforeEach(() => {
+  destPath = join(mkdtempSync(join(tmpdir(), 'model-')), 'model.bin');
+  shared = createModelShared({} as never);
+  for (const name of ['HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy']) vi.stubEnv(name, '');
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  server?.close();
+});
+
+const download = (options: Partial<Parameters<typeof shared.downloadWithResume>[0]> = {}) =>
+  shared.downloadWithResume({ key: 'k', url: `${server.url}/model.bin`, destPath, ...options });
+
+it('goes on where the line broke, and asks for nothing when the file is whole', async () => {
+  await serve({ '/model.bin': { body: model, cutAt: 2 * MEGABYTE } });
+  const onProgress = vi.fn(() => {
+    server.files['/model.bin'] = model;
+  });
+  expect(await download({ onProgress })).toEqual({ success: true, path: destPath });
+  expect(readFileSync(destPath).equals(model)).toBe(true);
+  expect(server.requests).toEqual(['/model.bin', expect.stringMatching(/^\/model.bin from \d+$/)]);
+  expect(onProgress).toHaveBeenLastCalledWith(model.length, model.length, 100, expect.any(Number));
+
+  expect(await download()).toEqual({ success: true, path: destPath, skipped: true });
+  expect(server.requests).toHaveLength(2);
+});
+
+it.each<[string, Buffer, Served, string[]]>([
+  [
+    'a source that sends all again',
+    model.subarray(0, 2 * MEGABYTE),
+    { body: model, ignoresRange: true },
+    ['from', ''],
+  ],
+  ['a file that is longer than the source has it', Buffer.alloc(4 * MEGABYTE), model, ['from', '']],
+  ['a small leftover', Buffer.alloc(MEGABYTE), model, ['']],
+])('never joins what does not belong together: %s', async (_name, leftover, served, asked) => {
+  await serve({ '/model.bin': served });
+  writeFileSync(destPath, leftover);
+  expect(await download()).toEqual({ success: true, path: destPath });
+  expect(readFileSync(destPath).equals(model)).toBe(true);
+  expect(server.requests.map(request => request.split(' ')[1] ?? '')).toEqual(asked);
+});
+
+it('takes a complete file without a record as it is', async () => {
+  await serve({ '/model.bin': model });
+  writeFileSync(destPath, model);
+  expect(await download()).toEqual({ success: true, path: destPath, skipped: true });
+});
+
+it('starts afresh when another build lies under the same name', async () => {
+  const other = randomBytes(2 * MEGABYTE);
+  await serve({ '/v1/setup.exe': { body: model, cutAt: 1.5 * MEGABYTE }, '/setup.exe': other });
+  CHECKSUMS['v1/setup.exe'] = 'a'.repeat(64);
+  expect(await download({ url: `${server.url}/v1/setup.exe`, maxRetries: 0 })).toMatchObject({
+    success: false,
+  });
+  expect(await download({ url: `${server.url}/setup.exe` })).toMatchObject({ success: true });
+  expect(readFileSync(destPath).equals(other)).toBe(true);
+});
+
+it('keeps no file whose checksum is wrong', async () => {
+  await serve({ '/v2/setup.exe': model });
+  CHECKSUMS['v2/setup.exe'] = 'b'.repeat(64);
+  expect(await download({ url: `${server.url}/v2/setup.exe` })).toEqual({
+    success: false,
+    error: '文件校验未通过',
+  });
+  expect(existsSync(destPath)).toBe(false);
+});
+
+it('ends at the next piece after a cancellation and keeps what has come', async () => {
+  await serve({ '/model.bin': { body: model, stallsAt: 2 * MEGABYTE } });
+  const onFinalFail = vi.fn();
+  const result = download({
+    onFinalFail,
+    onProgress() {
+      const slot = shared._modelDownloads.get('k')!;
+      slot.canceled = true;
+      slot.req?.destroy();
+    },
+  });
+  expect(await result).toEqual({ success: false, error: '用户取消' });
+  expect(onFinalFail).toHaveBeenCalledExactlyOnceWith(expect.any(Number), model.length, '用户取消');
+  expect(shared._modelDownloads.size).toBe(0);
+  expect(existsSync(destPath)).toBe(true);
+});
+
+it('tries the other addresses when the network fails, but takes a refusal for an answer', async () => {
+  await serve({ '/model.bin': { body: model, cutAt: 0 }, '/mirror/model.bin': model });
+  const mirrors = [`${server.url}/mirror/model.bin`];
+  expect(await download({ mirrors })).toMatchObject({ success: true });
+  const onFinalFail = vi.fn();
+  server.files['/other.bin'] = 404;
+  expect(
+    await download({ url: `${server.url}/other.bin`, destPath: `${destPath}2`, mirrors, onFinalFail }),
+  ).toEqual({
+    success: false,
+    error: 'HTTP 404',
+  });
+  expect(onFinalFail).not.toHaveBeenCalled();
+});
+
+it('goes through the proxy without telling its password, and past one that is dead', async () => {
+  await serve({ '/model.bin': model });
+  const tunnels: string[] = [];
+  const proxy = createServer().listen(0);
+  proxy.on('connect', ({ url }, client) => {
+    tunnels.push(String(url));
+    const target = connect(Number(new URL(server.url).port), 'localhost', () => {
+      client.write('HTTP/1.1 200 OK\r\n\r\n');
+      client.pipe(target).pipe(client);
+    });
+    for (const side of [client, target]) side.on('error', () => {});
+  });
+  await vi.waitFor(() => expect(proxy.listening).toBe(true));
+  const { port } = proxy.address() as { port: number };
+  const log: string[] = [];
+  const onLog = (text: string) => log.push(text);
+
+  vi.stubEnv('HTTPS_PROXY', `http://me:secret@localhost:${port}`);
+  expect(await download({ onLog })).toMatchObject({ success: true });
+  expect(tunnels).toEqual([new URL(server.url).host]);
+  proxy.close();
+  expect(await download({ onLog, destPath: `${destPath}2` })).toMatchObject({ success: true });
+  expect(log.join()).toContain('代理连接失败');
+  expect(log.join()).not.toContain('secret');
+});
