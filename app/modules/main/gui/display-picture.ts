@@ -1,0 +1,59 @@
+// Pictures of whole displays as Electron takes them, and the parts of them that are meant.
+import { type Display, desktopCapturer, type NativeImage, type Rectangle, type Size, screen } from 'electron';
+import { mapForPhysPoint } from './screen-map';
+
+export interface DisplayPicture {
+  /** Missing when Electron delivers none of this display, and sometimes empty. */
+  picture: NativeImage | undefined;
+  /** Where the display lies, in physical pixels of the virtual desktop. */
+  place: Rectangle;
+}
+
+export const takeScreens = (thumbnailSize?: Size) =>
+  desktopCapturer.getSources({
+    types: ['screen'],
+    fetchWindowIcons: false,
+    ...(thumbnailSize && { thumbnailSize }),
+  });
+
+export const physicalSizeOf = ({ size, scaleFactor }: Display): Size => ({
+  width: Math.round(size.width * (scaleFactor || 1)),
+  height: Math.round(size.height * (scaleFactor || 1)),
+});
+
+/** A picture of the display that holds the region's centre, else of the primary one. */
+export async function takeDisplay(region?: Rectangle): Promise<DisplayPicture> {
+  const primary = screen.getPrimaryDisplay();
+  const map = region && mapForPhysPoint(region.x + region.width / 2, region.y + region.height / 2);
+  const isOther = map && map.d.id !== primary.id;
+  const place = isOther
+    ? { x: map.physX, y: map.physY, width: map.physW, height: map.physH }
+    : { x: 0, y: 0, ...physicalSizeOf(primary) };
+
+  const sources = await takeScreens({ width: place.width, height: place.height });
+  const id = String(isOther ? map.d.id : primary.id);
+  // Electron may leave out the ids. The primary display then comes first.
+  const source = sources.find(({ display_id }) => display_id === id) ?? (isOther ? undefined : sources[0]);
+  return { picture: source?.thumbnail, place };
+}
+
+const between = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
+
+/**
+ * The part that shows a region. It is moved inside where it reaches over the left or upper edge, and cut at the others.
+ * The picture may be slightly larger or smaller than the display.
+ */
+export function cutOut(picture: NativeImage, place: Rectangle, region: Rectangle = place): NativeImage {
+  const { width, height } = picture.getSize();
+  const rx = width / place.width || 1;
+  const ry = height / place.height || 1;
+  const x = between(Math.round((region.x - place.x) * rx), 0, width - 1);
+  const y = between(Math.round((region.y - place.y) * ry), 0, height - 1);
+  const part = {
+    x,
+    y,
+    width: between(Math.round(region.width * rx), 1, width - x),
+    height: between(Math.round(region.height * ry), 1, height - y),
+  };
+  return part.width === width && part.height === height ? picture : picture.crop(part);
+}
