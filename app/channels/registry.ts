@@ -8,6 +8,7 @@ import { writeLog } from '../common/logger';
 import { isOnSite } from '../common/same-site';
 import { programDir } from '../program';
 import type { ChannelRegistry } from '.';
+import { accessOf } from './recorder-pages';
 
 const LOGGED_LENGTH = 120;
 
@@ -21,15 +22,18 @@ export function admitCloud(address: string): void {
 /** Folders of the program have plain names; what users record and make lies beside them, under Chinese ones. */
 const OWN_FILE = /^[a-z][a-z-]*[\\/]/;
 
-const isOwnPage = (address: string) =>
-  OWN_FILE.test(attempt(() => relative(programDir, fileURLToPath(address)), ''));
+function isOwnPage(address: string, channel: string): boolean {
+  const path = attempt(() => relative(programDir, fileURLToPath(address)), '');
+  const channelsOfRecorderPage: readonly string[] | undefined = accessOf(path)?.asks;
+  return OWN_FILE.test(path) && (channelsOfRecorderPage?.includes(channel) ?? true);
+}
 
 type Caller = Pick<IpcMainInvokeEvent | IpcMainEvent, 'senderFrame'>;
 
 /** Frames inside a page are somebody else's, whatever their address. A page that has gone has no frame any more. */
 function mayCall({ senderFrame }: Caller, channel: string): boolean {
   const address = senderFrame?.url ?? '';
-  if (!senderFrame?.parent && (isOnSite(address, cloudUrl) || isOwnPage(address))) return true;
+  if (!senderFrame?.parent && (isOnSite(address, cloudUrl) || isOwnPage(address, channel))) return true;
   // What follows the path may be a secret.
   const shown = address.replace(/[?#].*/s, '').slice(0, LOGGED_LENGTH);
   writeLog('警告', 'IPC', `已拒绝 ${channel}，来自不属于本程序的页面: ${shown || '未知'}`);

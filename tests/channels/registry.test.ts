@@ -49,7 +49,6 @@ it.each([
   own('splash', 'splash.html'),
   `${own('renderer', 'chat', 'index.html')}?floating=1&taskId=a%2Fb`,
   `${own('renderer', 'overlay', 'index.html')}?overlay=1`,
-  own('modules', 'main', 'tools', 'workspace_recorder', 'rpa-ctrl-menu.html'),
 ])('answers %s', async url => expect(await call(url)).toEqual(SERVED));
 
 it.each([
@@ -76,4 +75,17 @@ it('refuses a frame inside a page of its own, and keeps secrets of addresses out
     'IPC',
     '已拒绝 get-cloud-url，来自不属于本程序的页面: https://login.example/back',
   );
+});
+
+it('gives a window of the recorder its own channels and no others', async () => {
+  const answer = (channel: 'rpa-keycap-cancel' | 'rpa-save-session') => {
+    channels.handle(channel, () => ({ success: true }));
+    const senderFrame = { url: own('renderer', 'recorder', 'keycap', 'index.html'), parent: null };
+    return ipcMain.request(channel, { senderFrame } as never).catch(error => error.message);
+  };
+  expect(await answer('rpa-keycap-cancel')).toEqual({ success: true });
+  expect(await answer('rpa-save-session')).toBe(REFUSED[0]);
+  for (const page of ['keycap', 'Keycap', 'unknown']) {
+    expect(await call(own('renderer', 'recorder', page, 'index.html'))).toEqual(REFUSED);
+  }
 });

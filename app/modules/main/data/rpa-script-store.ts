@@ -7,8 +7,8 @@ import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
 import type { RecordedScript } from '../../../common/recorded-script';
+import { writeRecord } from '../files/json-file';
 import { renameWhenFreeSync } from '../files/rename';
-import { replaceFileSync } from '../files/replace-file';
 import { wayInside } from '../files/way-inside';
 import { getScriptsDir } from './rpa-paths';
 
@@ -161,7 +161,7 @@ export function renameScript(
   const kept = name === base ? [] : imagesOf(directory, base).map(file => joinRel(folder, file));
   renameReferences(script['steps'], joinRel(folder, base), newName, new Set(kept));
   try {
-    replaceFileSync(to, JSON.stringify({ ...script, name }, null, 2));
+    writeRecord(to, { ...script, name });
     if (name !== base) rmSync(from);
   } catch (error) {
     if (name !== base) rmSync(to, { force: true });
