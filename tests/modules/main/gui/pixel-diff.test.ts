@@ -56,7 +56,7 @@ describe('a look at the screen before and after an action', () => {
   it('counts the thresholds themselves as reached', async () => {
     const judged = async (opts: object) => {
       setDesktop({ monitors: [monitor(1, 0, 0)], windows: [] });
-      const action = async () => changeDesktop(({ windows }) => windows.push(window(1, 0, 1, 'coral')));
+      const action = async () => changeDesktop(({ windows }) => windows.push(window(1, 10, 1, 'coral')));
       return withPixelVerify({
         region: { x: 0, y: 0, width: 100, height: 100 },
         action,
