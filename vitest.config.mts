@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { globSync } from 'tinyglobby';
 import { defineConfig } from 'vitest/config';
 
 const root = fileURLToPath(new URL('.', import.meta.url));
@@ -25,12 +26,19 @@ const builtModules = {
   },
 };
 
+const isWindows = process.platform === 'win32';
+
+/** The browser and the whole program run on Linux alone. Other test files say so, and why, in their first line. */
+const LINUX_FOLDERS = ['tests/{e2e,pages,standin}/**'];
+const OTHER_SYSTEM = isWindows ? '// Linux only:' : '// Windows only:';
+const testFiles = globSync('tests/**/*.test.ts', { cwd: root, ignore: isWindows ? LINUX_FOLDERS : [] });
+
 export default defineConfig({
   plugins: [builtModules],
   test: {
-    include: ['tests/**/*.test.ts'],
+    include: testFiles.filter(file => !readFileSync(join(root, file), 'utf8').startsWith(OTHER_SYSTEM)),
     globalSetup: ['tests/build.mjs'],
-    setupFiles: ['tests/setup.ts'],
+    setupFiles: ['tests/setup.ts', ...(isWindows ? ['tests/windows/setup.ts'] : [])],
     pool: 'forks',
     silent: 'passed-only',
     // On a busy machine a program may take many seconds to start.

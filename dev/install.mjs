@@ -39,9 +39,9 @@ function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-function installSystemPackages() {
+export function installSystemPackages(packages = SYSTEM_PACKAGES) {
   if (process.platform === 'win32') return;
-  const missing = Object.keys(SYSTEM_PACKAGES).filter(name => !isOnPath(SYSTEM_PACKAGES[name]));
+  const missing = Object.keys(packages).filter(name => !isOnPath(packages[name]));
   if (missing.length === 0) return;
   if (!existsSync('/usr/bin/apt-get') || process.getuid?.() !== 0) {
     console.warn(`Please install: ${missing.join(', ')}`);

@@ -1,4 +1,5 @@
-// `npm test`: installs what is missing, builds, checks style and types, then runs the tests.
+// `npm test`: installs what is missing, builds, checks style and types, then runs the tests here and under Windows.
+// With filters it runs only the tests that they name, and only here.
 import { spawnSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { install } from './install.mjs';
@@ -6,18 +7,21 @@ import { install } from './install.mjs';
 const root = fileURLToPath(new URL('..', import.meta.url));
 const filters = process.argv.slice(2);
 
-function run(program, args) {
-  const { status } = spawnSync(process.execPath, [`node_modules/${program}`, ...args], {
-    cwd: root,
-    stdio: 'inherit',
-  });
-  if (status !== 0) process.exit(status ?? 1);
+const run = (program, args) =>
+  spawnSync(process.execPath, [`node_modules/${program}`, ...args], { cwd: root, stdio: 'inherit' })
+    .status === 0;
+
+function check(program, args) {
+  if (!run(program, args)) process.exit(1);
 }
 
 install();
 const { build } = await import('./build.mjs');
 await build();
-run('typescript/bin/tsc', ['-p', 'tsconfig.tests.json']);
-run('@biomejs/biome/bin/biome', ['check']);
-if (process.platform === 'win32') throw new Error('The tests run commands of Linux: run them in WSL.');
-run('vitest/vitest.mjs', ['run', ...filters]);
+check('typescript/bin/tsc', ['-p', 'tsconfig.tests.json']);
+check('@biomejs/biome/bin/biome', ['check']);
+
+const isWell = run('vitest/vitest.mjs', ['run', ...filters]);
+const { testUnderWindows } = await import('./wine/test.mjs');
+const isWellUnderWindows = process.platform === 'win32' || filters.length > 0 || testUnderWindows();
+process.exitCode = isWell && isWellUnderWindows ? 0 : 1;

@@ -1,5 +1,6 @@
 // Every test file gets Electron's stand-in, the stand-ins for Windows commands and data folders of its own.
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { app } from 'electron';
@@ -8,8 +9,10 @@ import { closeBrowser } from '../standin/electron/browser';
 import '../standin/register';
 import './own-data-root.cjs';
 
-process.env['PATH'] =
-  join(import.meta.dirname, '..', 'dist', 'standin', 'bin') + delimiter + process.env['PATH'];
+if (process.platform !== 'win32') {
+  const standins = join(import.meta.dirname, '..', 'dist', 'standin', 'bin');
+  process.env['PATH'] = standins + delimiter + process.env['PATH'];
+}
 
 // Its own limit is one second, in which a busy machine may not even start a program.
 const { waitFor } = vi;
@@ -22,5 +25,5 @@ process.env['APPDATA'] = process.env['LOCALAPPDATA'] = mkdtempSync(join(folder, 
 app.setPath('userData', mkdtempSync(join(folder, 'data-')));
 afterAll(async () => {
   await closeBrowser();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });

@@ -1,3 +1,4 @@
+// Linux only: shell scripts take the place of the installer.
 import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';

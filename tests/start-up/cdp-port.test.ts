@@ -1,3 +1,4 @@
+// Linux only: a shell script takes the place of PowerShell.
 import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';

@@ -1,3 +1,4 @@
+// Linux only: a shell script takes the place of PowerShell.
 import type { EventEmitter } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';

@@ -1,8 +1,9 @@
 // Both readers of assertions, the program's and the commit gate's, must take every line in the same way.
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect } from 'vitest';
 import { parseLine } from '../../../ai/brain-kit/assertions-runner';
+import { onLinux } from '../../on-linux';
 
 const GATE = join(import.meta.dirname, '../../../ai/brain-kit/precommit-check.py');
 
@@ -26,7 +27,7 @@ const LINES: [line: string, assertion: object | null][] = [
   ['- 提交前先跑测试', null],
 ];
 
-it('reads an assertion the same way in the program and in the gate', () => {
+onLinux('reads an assertion the same way in the program and in the gate', () => {
   const lines = LINES.map(([line]) => line);
   const script = `import json, runpy, sys
 parse = runpy.run_path(sys.argv[1])["parse_line"]

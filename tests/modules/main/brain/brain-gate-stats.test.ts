@@ -44,7 +44,7 @@ it('counts the gates and the assertions that take effect', () => {
   write('scripts/vqr-precommit-check.py', 'TARGETED_ASSERTIONS = [\n  ("a.js", 1),\n]\n');
   expect(stats(root)).toEqual({
     available: true,
-    lite: { file: join(root, 'ai/gate/precommit-lite'), checks: 8, kb: 0 },
+    lite: { file: `${root.replaceAll('\\', '/')}/ai/gate/precommit-lite`, checks: 8, kb: 0 },
     mother: {
       file: 'scripts/vqr-precommit-check.py',
       targeted: 1,

@@ -10,6 +10,7 @@ import {
   start,
   stop,
 } from '../../../../app/modules/main/brain/brain-watch';
+import { onLinux } from '../../../on-linux';
 import { makeProject } from '../../../project';
 
 it.each([
@@ -100,6 +101,11 @@ it('watches the project that was started last, and goes on through further start
   save('new/a.ts');
   await vi.waitFor(() => expect(count(root).total).toBe(1));
   expect(count(before).total).toBe(0);
+});
+
+// On Windows a watched folder may stay until its watcher has closed.
+onLinux('watches no project that has gone', () => {
+  start(root);
   rmSync(root, { recursive: true });
   expect(start(root)).toEqual({ ok: false, reason: 'bad-root' });
 });

@@ -18,6 +18,7 @@ import {
   replaceFile,
   replaceFileSync,
 } from '../../../../app/modules/main/files/replace-file';
+import { onLinux } from '../../../on-linux';
 
 describe.each([
   ['replaceFile', replaceFile],
@@ -25,7 +26,7 @@ describe.each([
 ])('%s', (_name, replace) => {
   const folder = mkdtempSync(join(tmpdir(), 'replace-'));
 
-  it('replaces the file behind a link, keeps its rights and leaves nothing beside it', async () => {
+  onLinux('replaces the file behind a link, keeps its rights and leaves nothing beside it', async () => {
     const file = join(folder, 'a.txt');
     const link = join(folder, 'link');
     writeFileSync(file, 'old');
@@ -59,7 +60,7 @@ describe('a file of the user', () => {
   const file = join(folder, `${'长'.repeat(80)}.txt`);
   afterEach(() => vi.restoreAllMocks());
 
-  it('holds the old text or the new one, at whatever step the program is killed', async () => {
+  onLinux('holds the old text or the new one, at whatever step the program is killed', async () => {
     const module = join(import.meta.dirname, '../../../../dist/app/modules/main/files/replace-file.js');
     // Writes take four bytes at a time, and the program dies right after the step of the given number.
     const writer = `const fs = require('node:fs');

@@ -1,3 +1,4 @@
+// Linux only: it needs git.
 import {
   appendFileSync,
   existsSync,

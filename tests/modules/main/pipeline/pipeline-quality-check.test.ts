@@ -7,6 +7,7 @@ import {
   checkPlan,
   checkSelfCheck,
 } from '../../../../app/modules/main/pipeline/pipeline-quality-check';
+import { onLinux } from '../../../on-linux';
 
 const PLAN = '# 计划\n调用链：format.py 会受影响，共 1 处\n修复策略：删掉旧分支\n验证方案：跑测试\n';
 
@@ -77,7 +78,7 @@ describe('the plan', () => {
     );
   });
 
-  it('that cannot be read stops nobody', () => {
+  onLinux('that cannot be read stops nobody', () => {
     mkdirSync(join(root, 'folder.3qa.md'));
     expect(checkPlan(root, [])).toEqual({ ok: true, degraded: true });
   });

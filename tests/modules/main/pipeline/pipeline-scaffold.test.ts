@@ -15,6 +15,7 @@ import { app } from 'electron';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { kitRoots } from '../../../../app/modules/main/brain/kit';
 import { installHook, scaffold } from '../../../../app/modules/main/pipeline/pipeline-scaffold';
+import { onLinux } from '../../../on-linux';
 
 const USER_FILES = ['rules', 'selfcheck', 'preflight', 'assertions', 'observations'].map(
   name => `🌐 G-${name}.md`,
@@ -53,7 +54,7 @@ const git = (args: string[], env: NodeJS.ProcessEnv = process.env) => {
   return { ok: run.status === 0, output: run.stdout + run.stderr };
 };
 
-it('lays the brain files and the gate, and keeps what is there', () => {
+onLinux('lays the brain files and the gate, and keeps what is there', () => {
   const all = [...USER_FILES, ...PROJECT_FILES, GATE];
   expect(scaffold(root)).toEqual({ ok: true, created: all, skipped: [], errors: [], hook: NO_GIT });
   expect(readFileSync(join(brain, 'G-rules.md'), 'utf8')).toContain('# 我的全局规则');
@@ -126,7 +127,7 @@ it("never replaces the user's own hook", () => {
   expect(installHook(root)).toEqual({ ok: false, error: expect.stringMatching(/^装钩子失败: E/) });
 });
 
-it('has git ask the gate before a commit', () => {
+onLinux('has git ask the gate before a commit', () => {
   git(['init']);
   scaffold(root);
   writeFileSync(join(root, '.vqr/assertions/项目断言.md'), '- `*.js` 禁止出现 `eval(`\n');
@@ -141,7 +142,7 @@ it('has git ask the gate before a commit', () => {
   expect(git(['commit', '-m', 'x'])).toEqual({ ok: true, output: expect.stringContaining('[闸门] 通过') });
 });
 
-it('lets commits through without a Python that runs, or without the gate', () => {
+onLinux('lets commits through without a Python that runs, or without the gate', () => {
   git(['init']);
   scaffold(root);
   const programs = mkdtempSync(join(tmpdir(), 'programs-'));

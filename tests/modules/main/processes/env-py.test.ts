@@ -1,3 +1,4 @@
+// Linux only: it needs Python.
 import { delimiter } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { _spawnPython, getPythonScriptsDir, spawnEnvPy } from '../../../../app/modules/main/processes/env-py';

@@ -1,3 +1,4 @@
+// Linux only: a shell script takes the place of Python.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrowserWindow } from 'electron';

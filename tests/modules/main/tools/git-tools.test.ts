@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ensureTicket, readTicket, writeTicket } from '../../../../app/modules/main/pipeline/pipeline-store';
 import { executeTool } from '../../../../app/modules/main/tools';
+import { onLinux } from '../../../on-linux';
 import { putPrograms } from '../../../programs';
 import { makeProject, makeRepository } from '../../../project';
 
@@ -47,7 +48,7 @@ it('git_status tells branch, changes and last commits', async () => {
   expect(await Promise.all(shown)).toEqual([5, 5, 20, 1]);
 });
 
-it('git_init makes a repository once the user has agreed', async () => {
+onLinux('git_init makes a repository once the user has agreed', async () => {
   const { root, write } = makeProject();
   write('sub/a');
   expect(await call('git_status', root)).toMatchObject({ success: true, isRepo: false, rootPath: root });

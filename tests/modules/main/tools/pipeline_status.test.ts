@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { readTicket } from '../../../../app/modules/main/pipeline/pipeline-store';
 import { executeTool } from '../../../../app/modules/main/tools';
+import { onLinux } from '../../../on-linux';
 
 let workspaceDir: string;
 
@@ -22,7 +23,7 @@ const ask = (step?: unknown, ctx = {}) =>
     output: string;
   }>;
 
-it('begins a task: a ticket with a title, two stations and the project’s scaffold', async () => {
+onLinux('begins a task: a ticket with a title, two stations and the project’s scaffold', async () => {
   execFileSync('git', ['init', '-q', workspaceDir]);
   const first = await ask();
   expect(first).toMatchObject({

@@ -1,0 +1,54 @@
+// `npm run test:windows [filters]`: runs the tests under a Windows Node.js in wine, where wine can be had.
+import { spawnSync } from 'node:child_process';
+import { closeSync, openSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { buildIfStale } from '../build.mjs';
+import { environment, folder, prepare, run, windowsNode, windowsPath } from './prepare.mjs';
+
+const root = fileURLToPath(new URL('../..', import.meta.url));
+const LIMIT_MS = 900_000;
+
+/** "1 failed | 755 passed | 49 skipped (805)" -> "755 passed, 1 failed, 49 skipped" */
+function countsIn(report) {
+  const [, line] = /^ +Tests +(.*)$/m.exec(report) ?? [];
+  if (!line) return undefined;
+  const count = kind => new RegExp(`(\\d+) ${kind}`).exec(line)?.[1] ?? 0;
+  return ['passed', 'failed', 'skipped'].map(kind => `${count(kind)} ${kind}`).join(', ');
+}
+
+/** Answers whether all is well: also when there is no Windows to test under, which it says. */
+export function testUnderWindows(filters = []) {
+  const obstacle = prepare();
+  if (obstacle) {
+    console.log(`Windows: all tests skipped, because ${obstacle}.`);
+    return true;
+  }
+  console.log('Running the tests under Windows...');
+  // Through a file: a pipe from wine may stay open after the end.
+  const reportFile = join(folder, 'report.txt');
+  const output = openSync(reportFile, 'w');
+  const sockets = windowsPath(join(root, 'dev', 'wine', 'sockets.cjs')).replaceAll('\\', '/');
+  const { status, error } = spawnSync(
+    'wine',
+    [windowsNode, 'node_modules/vitest/vitest.mjs', 'run', '--no-color', '--reporter=dot', ...filters],
+    {
+      cwd: root,
+      env: { ...environment, NODE_OPTIONS: `--require "${sockets}"` },
+      stdio: ['ignore', output, output],
+      timeout: LIMIT_MS,
+      killSignal: 'SIGKILL',
+    },
+  );
+  closeSync(output);
+  run('wineserver', ['--kill']);
+  const report = readFileSync(reportFile, 'utf8');
+  if (status !== 0) console.log(report, "\nA test that can't run on Windows says so itself: see README.md.");
+  console.log(`Windows: ${countsIn(report) ?? error?.message ?? 'the tests did not run'}`);
+  return status === 0;
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  await buildIfStale();
+  process.exitCode = testUnderWindows(process.argv.slice(2)) ? 0 : 1;
+}
