@@ -37,7 +37,8 @@ export async function takeDisplay(region?: Rectangle): Promise<DisplayPicture> {
   return { picture: source?.thumbnail, place };
 }
 
-const between = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
+export const ratioOf = (length: number, whole: number) => (whole > 0 ? length / whole : 1);
+export const between = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
 /**
  * The part that shows a region. It is moved inside where it reaches over the left or upper edge, and cut at the others.
@@ -45,8 +46,8 @@ const between = (value: number, least: number, most: number) => Math.min(Math.ma
  */
 export function cutOut(picture: NativeImage, place: Rectangle, region: Rectangle = place): NativeImage {
   const { width, height } = picture.getSize();
-  const rx = width / place.width || 1;
-  const ry = height / place.height || 1;
+  const rx = ratioOf(width, place.width);
+  const ry = ratioOf(height, place.height);
   const x = between(Math.round((region.x - place.x) * rx), 0, width - 1);
   const y = between(Math.round((region.y - place.y) * ry), 0, height - 1);
   const part = {

@@ -199,6 +199,5 @@ function parseMonitor(line: string): Monitor[] {
   ];
 }
 
-export const monitorAt = (px: number, py: number): Monitor | null =>
-  listMonitors().find(({ x, y, width, height }) => px >= x && px < x + width && py >= y && py < y + height) ??
-  null;
+export const monitorAt = (px: number, py: number, monitors = listMonitors()): Monitor | null =>
+  monitors.find(({ x, y, width, height }) => px >= x && px < x + width && py >= y && py < y + height) ?? null;

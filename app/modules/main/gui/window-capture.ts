@@ -1,0 +1,220 @@
+// A picture of one named window, whole, with its title bar, on whichever display it lies.
+import { type NativeImage, type Size, screen } from 'electron';
+import { messageOf } from '../../../common/error-text';
+import { between, ratioOf } from './display-picture';
+import type { Rectangle } from './rectangle';
+import { type Grab, grabScreen } from './screen-grab';
+import type { Monitor } from './system-calls';
+import {
+  listMonitors,
+  type ModelWindow,
+  monitorAt,
+  resolveTargetWindow,
+  type TargetOptions,
+  type TargetParams,
+  toModelWindow,
+  type WindowRecord,
+} from './window-target';
+
+/** In pixels; the display's origin on the virtual desktop and its size, which is 0 when no display was found. */
+interface Origin {
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+
+/** How the display was chosen. */
+type DisplayChoice =
+  | { mode: 'MONITOR'; origin: Origin; monName: string; wantDisplayId: string | null; displays: number }
+  | { mode: 'NO_DISPLAYS'; origin: Origin; monName: string; err: string }
+  | { mode: 'NOMATCH'; count: number; all: Monitor[]; winCenter: { x: number; y: number } };
+
+interface Context {
+  window: ModelWindow | null;
+  diagDisplay?: DisplayChoice;
+}
+
+export type WindowCapture = Context &
+  (
+    | {
+        ok: true;
+        /** PNG. */
+        buf: Buffer;
+        /** The window's place on the virtual desktop. */
+        bounds: Rectangle;
+        /** Its place within the display's picture. */
+        image_bounds: Rectangle;
+        size: Size;
+        /** "full-screen" when the window has no size, and the whole display is shown. */
+        fallback: '' | 'full-screen';
+        error: '';
+        hint: string;
+      }
+    | {
+        ok: false;
+        buf: null;
+        bounds: null;
+        fallback: '';
+        error: string;
+        hint: string;
+        diag?: Record<string, unknown>;
+      }
+  );
+
+/** Less is no picture but what Electron delivers when a capture goes wrong. */
+const LEAST_SIDE = 8;
+
+export async function captureWindow(params: TargetParams, opts: TargetOptions = {}): Promise<WindowCapture> {
+  const target = resolveTargetWindow(params, { ...opts, requireExplicit: true });
+  if (!target.ok) return failure({ window: null }, target.error, target.hint);
+  const window = toModelWindow(target.window);
+  if (target.window.isMinimized) return failure({ window }, 'WINDOW_MINIMIZED', minimizedHint(window));
+
+  const diagDisplay = chooseDisplay(target.window.rect);
+  const context = { window, diagDisplay };
+  const grab = await grabScreen('wantDisplayId' in diagDisplay ? diagDisplay.wantDisplayId : null);
+  if (!grab.ok) return failure(context, 'CAPTURE_FAILED', grabHint(grab.reason));
+
+  const origin = 'origin' in diagDisplay ? diagDisplay.origin : { x: 0, y: 0, w: 0, h: 0 };
+  const base = { width: origin.w || grab.physical.width, height: origin.h || grab.physical.height };
+  const ratio = {
+    x: ratioOf(grab.size.width, base.width),
+    y: ratioOf(grab.size.height, base.height),
+  };
+  const isFullScreen = window.rect.width === 0 || window.rect.height === 0;
+  const part = isFullScreen ? { x: 0, y: 0, ...grab.size } : partOf(window.rect, origin, ratio, grab.size);
+
+  let picture: NativeImage;
+  try {
+    picture = isWhole(part, grab.size) ? grab.picture : grab.picture.crop(part);
+  } catch (error) {
+    return failure(context, 'CROP_FAILED', cropHint(messageOf(error, '未知').slice(0, 70)));
+  }
+  const size = picture.getSize();
+  if (size.width < LEAST_SIDE || size.height < LEAST_SIDE) {
+    return degenerate(context, { size, grab, origin, ratio, part, rect: window.rect });
+  }
+  const bounds = isFullScreen ? { x: origin.x, y: origin.y, ...base } : window.rect;
+  return {
+    ok: true,
+    buf: picture.toPNG(),
+    bounds,
+    image_bounds: part,
+    size,
+    window,
+    fallback: isFullScreen ? 'full-screen' : '',
+    error: '',
+    hint: successHint(window, diagDisplay, grab.sources.length, isFullScreen),
+    diagDisplay,
+  };
+}
+
+const failure = (context: Context, error: string, hint: string): WindowCapture & { ok: false } => ({
+  ok: false,
+  buf: null,
+  bounds: null,
+  fallback: '',
+  error,
+  hint,
+  ...context,
+});
+
+/** From top to bottom, then from left to right: so displays and monitors pair up, though their pixels differ. */
+const byPlace = (a: { x: number; y: number }, b: { x: number; y: number }) => a.y - b.y || a.x - b.x;
+
+/** The display that holds the window's centre. */
+function chooseDisplay({ x, y, width, height }: WindowRecord['rect']): DisplayChoice {
+  const winCenter = { x: x + Math.floor(width / 2), y: y + Math.floor(height / 2) };
+  const monitors = listMonitors().sort(byPlace);
+  const monitor = monitorAt(winCenter.x, winCenter.y, monitors);
+  if (!monitor) return { mode: 'NOMATCH', count: monitors.length, all: monitors, winCenter };
+  const origin = { x: monitor.x, y: monitor.y, w: monitor.width, h: monitor.height };
+  try {
+    const displays = screen.getAllDisplays().sort((a, b) => byPlace(a.bounds, b.bounds));
+    const display = displays[monitors.indexOf(monitor)];
+    const wantDisplayId = display ? String(display.id) : null;
+    return { mode: 'MONITOR', origin, monName: monitor.name, wantDisplayId, displays: displays.length };
+  } catch (error) {
+    return { mode: 'NO_DISPLAYS', origin, monName: monitor.name, err: messageOf(error).slice(0, 60) };
+  }
+}
+
+/** The window's part of the display's picture, without what lies outside. */
+function partOf(rect: Rectangle, origin: Origin, ratio: { x: number; y: number }, size: Size): Rectangle {
+  const left = Math.round((rect.x - origin.x) * ratio.x);
+  const top = Math.round((rect.y - origin.y) * ratio.y);
+  const x = between(left, 0, size.width - 2);
+  const y = between(top, 0, size.height - 2);
+  const width = between(left + Math.round(rect.width * ratio.x) - x, 2, size.width - x);
+  const height = between(top + Math.round(rect.height * ratio.y) - y, 2, size.height - y);
+  return { x, y, width, height };
+}
+
+const isWhole = (part: Rectangle, size: Size) => part.width === size.width && part.height === size.height;
+
+const minimizedHint = ({ title }: ModelWindow) =>
+  `窗口「${title}」已最小化，截不到内容。先 workspace_activate({windowTitle:"${title}"}）还原它，再截图。`;
+
+const grabHint = (reason: string) =>
+  `截屏失败（${reason}）。${
+    reason === 'screen-not-ready'
+      ? '截图模块还没就绪，重试一次通常就好。'
+      : '可先用全屏截图（不传 windowTitle）确认能不能截，再回来试按窗口截。'
+  }`;
+
+const cropHint = (reason: string) =>
+  `裁剪窗口区域失败（${reason}）。窗口可能跨屏或部分在屏幕外，改用全屏截图兜底。`;
+
+const times = ({ width, height }: Size) => `${width}×${height}`;
+
+interface Strip {
+  size: Size;
+  grab: Grab & { ok: true };
+  origin: Origin;
+  ratio: { x: number; y: number };
+  part: Rectangle;
+  rect: Rectangle;
+}
+
+/** Only the hint reaches the model, so it carries the diagnosis. */
+function degenerate(context: Context, { size, grab, origin, ratio, part, rect }: Strip): WindowCapture {
+  const hint = [
+    `截图退化（${times(size)}）。诊断：捕获图 ${times(grab.size)}`,
+    `屏幕原点 ${JSON.stringify(origin)}`,
+    `屏 ${JSON.stringify(context.diagDisplay).slice(0, 300)}`,
+    `源 ${JSON.stringify(grab.sources).slice(0, 200)}`,
+    `裁剪 ${times(part)} @(${part.x},${part.y})`,
+    `窗口 rect ${JSON.stringify(rect)}。`,
+  ];
+  const { x, y, width: w, height: h } = part;
+  return {
+    ...failure(context, 'CAPTURE_DEGENERATE', hint.join('，')),
+    diag: {
+      finalSize: size,
+      imgSize: grab.size,
+      physRequested: grab.physical,
+      ratio,
+      crop: { x, y, w, h },
+      windowRect: rect,
+    },
+  };
+}
+
+function successHint(
+  { title, hwnd, rect }: ModelWindow,
+  display: DisplayChoice,
+  sources: number,
+  isFullScreen: boolean,
+): string {
+  const name = 'monName' in display ? display.monName : display.mode;
+  const id = 'wantDisplayId' in display ? display.wantDisplayId : null;
+  return [
+    isFullScreen
+      ? `【窗口矩形无效，已退回全屏截图】窗口「${title}」rect 是空的。`
+      : `【已截到窗口】「${title}」位置 (${rect.x},${rect.y})，大小 ${times(rect)}（含标题栏）。**图里已经能看到整个窗口，不用再截别的区域**。`,
+    '🔴 **`bounds` 是屏幕绝对坐标（和 rpa_uia 给的是同一套），点按钮直接用它的 `cx/cy`**；`image_bounds` 只是图片内部的偏移，**不要拿它当屏幕坐标**。',
+    `要找具体按钮用 rpa_uia({hwnd:"${hwnd}"}) 拿控件坐标，比看图估更准。`,
+    `[屏:${name} id=${id} 源=${sources}个]`,
+  ].join(' ');
+}
