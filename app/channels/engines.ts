@@ -87,7 +87,7 @@ export interface SyncChannels {
 
 export interface PushChannels {
   // ComfyUI engine and outputs
-  'comfy-sampling-progress': (payload?: unknown) => void;
+  'comfy-sampling-progress': (progress: { pct: number; step: number; total: number }) => void;
   // Model library
   'model-progress': (payload?: unknown) => void;
 }
