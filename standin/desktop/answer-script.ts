@@ -1,5 +1,6 @@
 // Does for the simulated desktop what the program's own PowerShell scripts do on Windows. A script's first line, a
 // comment, is its name; its data is in the environment.
+import { type } from './input';
 import { bringUp, changeDesktop, type DesktopEvent, type DesktopWindow, placeOf, readDesktop } from './state';
 
 type WindowChange = Extract<DesktopEvent, { type: 'window' }>['change'];
@@ -88,9 +89,15 @@ const MANAGE: Record<string, () => string> = {
   },
   foreground() {
     const { windows, foreground } = readDesktop();
-    return onOneLine(windows.find(({ hwnd }) => hwnd === foreground)?.title ?? '');
+    const { owner = foreground, title = '' } = windows.find(({ hwnd }) => hwnd === foreground) ?? {};
+    return [foreground, owner, onOneLine(title)].join('\t');
   },
 };
+
+function putText(way: 'paste' | 'keys'): string {
+  type(Buffer.from(data('TEXT'), 'base64').toString('utf16le'), way);
+  return '';
+}
 
 const ANSWERS: Record<string, () => string | string[]> = {
   'list-windows': listWindows,
@@ -98,6 +105,8 @@ const ANSWERS: Record<string, () => string | string[]> = {
   'list-processes': listProcesses,
   'wake-window': wakeWindow,
   'manage-window': () => MANAGE[data('ACTION')]!(),
+  'paste-text': () => putText('paste'),
+  'type-text': () => putText('keys'),
 };
 
 const name = process.argv[2]!;

@@ -1,5 +1,6 @@
 // What mouse and keyboard do to the simulated desktop.
 import {
+  type Control,
   changeDesktop,
   controlsOf,
   type Desktop,
@@ -46,15 +47,36 @@ export const turnWheel = (amount: number): void =>
     return { type: 'wheel', amount, x, y, hwnd: windowAt(desktop, x, y)?.hwnd ?? 0 };
   });
 
-/** The text goes into the box under the pointer, as after a click, else into the window's first one. */
+/** The box under the pointer, as after a click, else the first one of the window in front. */
+function focusedBox({ foreground, cursor, windows }: Desktop): Control | undefined {
+  const controls = controlsOf(windows.find(({ hwnd }) => hwnd === foreground) ?? {});
+  const boxes = controls.map(({ control }) => control).filter(({ value }) => value !== undefined);
+  return boxes.findLast(({ rect }) => holds(rect, cursor.x, cursor.y)) ?? boxes[0];
+}
+
 export const type = (text: string, way: 'paste' | 'keys'): void =>
   happen(desktop => {
-    const { foreground: hwnd, cursor, windows } = desktop;
-    const boxes = controlsOf(windows.find(window => window.hwnd === hwnd) ?? {}).filter(
-      ({ control }) => control.value !== undefined,
-    );
-    const box = boxes.findLast(({ control }) => holds(control.rect, cursor.x, cursor.y)) ?? boxes[0];
-    if (box) box.control.value += text;
+    const box = focusedBox(desktop);
+    if (box) {
+      box.value = box.isSelected ? text : box.value + text;
+      delete box.isSelected;
+    }
     if (way === 'paste') desktop.clipboard = text;
-    return { type: 'text', text, way, hwnd };
+    return { type: 'text', text, way, hwnd: desktop.foreground };
+  });
+
+/** Named as a page names it. Of all keys only those that select and copy do something. */
+export const pressKey = (key: string, held: string[], change?: 'down' | 'up'): void =>
+  happen(desktop => {
+    const box = focusedBox(desktop);
+    const isShortcut = held.includes('Control');
+    if (isShortcut && key === 'c') desktop.clipboard = (box?.isSelected && box.value) || desktop.clipboard;
+    else if (box) box.isSelected = isShortcut && key === 'a';
+    return {
+      type: 'key',
+      key,
+      ...(held.length && { held }),
+      ...(change && { change }),
+      hwnd: desktop.foreground,
+    };
   });

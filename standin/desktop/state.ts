@@ -28,6 +28,8 @@ export interface Control {
   className?: string;
   /** Missing where a control has no value at all. */
   value?: string;
+  /** All of its text, which typing then replaces. */
+  isSelected?: boolean;
   rect: Rect;
   children?: Control[];
 }
@@ -56,7 +58,7 @@ export interface TrayApp {
   isHidden?: boolean;
 }
 
-export type MouseButton = 'left' | 'right' | 'double';
+export type MouseButton = 'left' | 'right' | 'middle' | 'double';
 
 /** `hwnd` is the window that got the event, 0 for the desktop itself. */
 export type DesktopEvent =
@@ -66,7 +68,7 @@ export type DesktopEvent =
   | { type: 'wheel'; amount: number; x: number; y: number; hwnd: number }
   | { type: 'text'; text: string; way: 'paste' | 'keys'; hwnd: number }
   /** Named as a page names it: `a`, `Enter`, `Control` ...; pressed and released unless it says which. */
-  | { type: 'key'; key: string; change?: 'down' | 'up'; hwnd: number }
+  | { type: 'key'; key: string; held?: string[]; change?: 'down' | 'up'; hwnd: number }
   | { type: 'window'; change: 'focus' | 'restore' | 'minimize' | 'maximize' | 'move'; hwnd: number };
 
 export interface Desktop {

@@ -1,14 +1,23 @@
 // What Electron offers of the desktop: clipboard, other programs and system-wide shortcuts.
-import type { Clipboard, GlobalShortcut, Shell } from 'electron';
+import type { Clipboard, GlobalShortcut, NotificationConstructorOptions, Shell } from 'electron';
+import { changeDesktop, readDesktop } from '../desktop/state';
 
-let clipboardText = '';
-
+/** That of the simulated desktop, which holds only text. */
 export const clipboard = {
-  readText: async () => clipboardText,
-  writeText: async text => {
-    clipboardText = text;
-  },
+  read: async () => [],
+  readText: async () => readDesktop().clipboard,
+  writeText: async text => changeDesktop(desktop => void Object.assign(desktop, { clipboard: text })),
 } satisfies Partial<Clipboard>;
+
+/** What the user was told, the latest last. */
+export const shownNotifications: NotificationConstructorOptions[] = [];
+
+export class Notification {
+  constructor(readonly options: NotificationConstructorOptions) {}
+  show(): void {
+    shownNotifications.push(this.options);
+  }
+}
 
 /** What the program handed to other programs, the latest last. */
 export const openedElsewhere: { by: keyof typeof shell; target: string }[] = [];

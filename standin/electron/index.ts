@@ -6,7 +6,7 @@ import type { WebContents } from './web-contents';
 
 export { app } from './app';
 export { BrowserWindow } from './browser-window';
-export { clipboard, globalShortcut, shell } from './desktop';
+export { clipboard, globalShortcut, Notification, shell } from './desktop';
 export { desktopCapturer } from './desktop-capturer';
 export { dialog } from './dialog';
 export { ipcMain } from './ipc-main';

@@ -16,7 +16,10 @@ export interface ScriptOptions {
 const OUTPUT_LIMIT = 8 * 1024 * 1024;
 const UNRESTRICTED = ['-ExecutionPolicy', 'Bypass'];
 
-const scriptText = (name: string) => readFileSync(join(__dirname, 'scripts', `${name}.ps1`), 'utf8');
+export const scriptText = (name: string) => readFileSync(join(__dirname, 'scripts', `${name}.ps1`), 'utf8');
+
+/** Without the mark, Windows PowerShell reads a file in the machine's old code page. */
+export const markedScript = (name: string) => `\ufeff${scriptText(name)}`;
 
 const run = (args: string[], { timeoutMs, data, maxBytes = OUTPUT_LIMIT }: ScriptOptions): string =>
   attempt(() => {
@@ -50,8 +53,7 @@ export function runAsFile(name: string, prefix: string, options: ScriptOptions):
   if (!folder) return '';
   try {
     const file = join(folder, 'run.ps1');
-    // Without the mark, Windows PowerShell reads the file in the machine's old code page.
-    writeFileSync(file, `\ufeff${scriptText(name)}`);
+    writeFileSync(file, markedScript(name));
     return run([...UNRESTRICTED, '-File', file], options);
   } catch {
     return '';

@@ -5,6 +5,7 @@ import { sleep } from '../../../common/sleep';
 import type { ToolContext } from '../../../common/tool-types';
 import { decodeOut } from '../files/decode-out';
 import { logStep } from './debug-log';
+import { inputLibrary } from './input-library';
 import { findReplayExe, scriptArguments, useNative } from './native-host';
 import { askReplayOnce } from './replay-once';
 import * as replayHost from './rpa_replay_host';
@@ -154,8 +155,7 @@ const MOST_NOTCHES = 10;
 
 const between = (low: number, high: number) => low + Math.floor(Math.random() * (high - low + 1));
 
-/** Loaded when it is needed: without the library only the wheel is missing. */
-const turnWheel = (amount: number) => (require('robotjs') as typeof import('robotjs')).scrollMouse(0, amount);
+const turnWheel = (amount: number) => inputLibrary().scrollMouse(0, amount);
 
 /** Turns the wheel over the window under the pointer, by notches: up for a positive total, else down. */
 export async function humanizedScroll(total: number, options: ScrollOptions = {}): Promise<void> {

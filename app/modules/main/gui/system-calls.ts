@@ -29,6 +29,8 @@ export interface SystemCalls {
   isVisible(window: Handle): boolean;
   isMinimized(window: Handle): boolean;
   ownerOf(window: Handle): Handle;
+  /** The window itself, or the one that a dialog and all its dialogs belong to. */
+  rootOwnerOf(window: Handle): Handle;
   /** On one line, like the class. */
   titleOf(window: Handle): string;
   classOf(window: Handle): string;
@@ -48,6 +50,7 @@ export type ShowCommand = (typeof SHOW)[keyof typeof SHOW];
 
 const PER_MONITOR_AWARE = -3;
 const OWNER = 4;
+const ROOT_OWNER = 3;
 const PROCESSES = 2;
 const PRIMARY_MONITOR = 1;
 const KEEP_SIZE_AND_PLACE = 0x1 | 0x2;
@@ -84,6 +87,7 @@ function loadCalls() {
     isVisible: window => system.isVisible(window),
     isMinimized: window => system.isMinimized(window),
     ownerOf: window => system.getRelated(window, OWNER),
+    rootOwnerOf: window => system.getAbove(window, ROOT_OWNER),
     titleOf: window => read(system.getTitle(window, text, TEXT_SIZE)),
     classOf: window => read(system.getClass(window, text, CLASS_SIZE)),
     processOf(window) {

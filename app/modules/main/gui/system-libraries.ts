@@ -60,6 +60,7 @@ export function loadLibraries() {
     isVisible: user32.func('bool __stdcall IsWindowVisible(intptr_t window)'),
     isMinimized: user32.func('bool __stdcall IsIconic(intptr_t window)'),
     getRelated: user32.func('intptr_t __stdcall GetWindow(intptr_t window, uint relation)'),
+    getAbove: user32.func('intptr_t __stdcall GetAncestor(intptr_t window, uint relation)'),
     // The title as Windows keeps it: other functions ask the window itself, which may hang.
     getTitle: user32.func('int __stdcall InternalGetWindowText(intptr_t window, void *text, int size)'),
     getClass: user32.func('int __stdcall GetClassNameW(intptr_t window, void *text, int size)'),

@@ -59,10 +59,23 @@ function lookFor(system: SystemCalls, hwnd: string, wanted: string): FoundWindow
   return [];
 }
 
-/** What is in front, without the blanks around it. */
-export const foregroundTitle = (timeoutMs = 5000): string =>
-  directly(system => system.titleOf(system.foregroundWindow()).slice(0, 511).trim()) ??
-  manageWindow('foreground', {}, timeoutMs);
+export interface Foreground {
+  /** Without the blanks around it; empty when Windows can't be asked, too. */
+  title: string;
+  /** The window and the one that it belongs to, which for most is itself. */
+  handles: string[];
+}
+
+export function foregroundWindow(timeoutMs = 5000): Foreground {
+  const found = directly(system => {
+    const window = system.foregroundWindow();
+    const handles = [window, system.rootOwnerOf(window)].map(String);
+    return { title: system.titleOf(window).slice(0, 511).trim(), handles };
+  });
+  if (found) return found;
+  const [hwnd, owner, ...title] = manageWindow('foreground', {}, timeoutMs).split('\t');
+  return { title: title.join('\t').trim(), handles: [hwnd, owner].flatMap(handle => handle || []) };
+}
 
 /** For a window that did not wake: the same by other means. False when the window is gone. */
 export const forceToFront = (hwnd: string) =>

@@ -14,6 +14,20 @@ export interface Preparation {
   hintSuffix: string;
 }
 
+/** The parameters of every tool that acts on a window. */
+export const WINDOW_PARAMETERS = {
+  hwnd: {
+    type: 'string',
+    description:
+      'Window handle to activate BEFORE acting (from window_mgmt list). More reliable than windowTitle.',
+  },
+  windowTitle: {
+    type: 'string',
+    description:
+      'Window title substring to activate before acting. Use hwnd if the title changes (e.g. notepad adds * when unsaved).',
+  },
+} as const;
+
 /** Until then a window that comes out of the task bar still moves. */
 export const ACTIVATE_SETTLE_MS = 300;
 
@@ -43,6 +57,10 @@ export async function prepareWindow(
     return { ...preparation, activated: false, error: 'PREPARE_FAILED', hintSuffix };
   }
 }
+
+/** What a tool's result says of the window that was named and found. */
+export const windowFields = ({ window, activated }: Preparation) =>
+  window ? { window, activate_ok: activated } : {};
 
 function placeNow(window: WindowRecord): ModelWindow {
   const now = resolveTargetWindow({ hwnd: window.hwnd });

@@ -9,6 +9,8 @@ export interface RunOptions {
   env?: NodeJS.ProcessEnv;
   /** The command is a whole command line for the system's command interpreter. */
   shell?: boolean;
+  /** On Windows the arguments reach the child as they are, without quotes of Node's own. */
+  verbatim?: boolean;
   /** What the child reads; without it, its input is closed. */
   input?: string;
   /** No limit when missing or 0. */
@@ -79,7 +81,10 @@ export function runChild(command: string, args: readonly string[], options: RunO
     let child: ChildProcess;
     try {
       const stdin = input === undefined ? 'ignore' : 'pipe';
-      child = startChild(command, args, { cwd, env, shell, stdio: [stdin, 'pipe', 'pipe'] });
+      child = startChild(command, args, {
+        ...{ cwd, env, shell, windowsVerbatimArguments: options.verbatim },
+        stdio: [stdin, 'pipe', 'pipe'],
+      });
       child.stdin?.end(input);
     } catch (error) {
       finish({ code: null, signal: null, error: error as Error });

@@ -5,7 +5,7 @@ import {
   type FoundWindow,
   findWindow,
   forceToFront,
-  foregroundTitle,
+  foregroundWindow,
   listProcesses,
   moveWindow,
   showWindow,
@@ -127,7 +127,7 @@ function state(params: Params) {
 
 async function focus({ hwnd, title }: FoundWindow) {
   const success = wakeWindow({ hwnd }) || (await forceToFront(hwnd));
-  const front = foregroundTitle();
+  const { title: front } = foregroundWindow();
   const verified = front && title ? front.includes(title) || title.includes(front) : null;
   return {
     success,

@@ -85,7 +85,7 @@ it('brings a window up and looks whether Windows did it', async () => {
   // Of the tool's scripts only the look-up and the look at the foreground print something.
   const answer = (title: string) =>
     putPrograms({
-      powershell: `case $VQR_ACTION in find) printf '9\\t1\\tp\\tMine' ;; foreground) echo '${title}' ;; esac`,
+      powershell: `case $VQR_ACTION in find) printf '9\\t1\\tp\\tMine' ;; foreground) printf '5\\t5\\t${title}' ;; esac`,
     });
   answer('Other');
   expect(await windowTool.run({ action: 'focus', hwnd: '9' })).toMatchObject({

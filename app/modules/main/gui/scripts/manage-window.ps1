@@ -18,6 +18,7 @@ public static class VQR_WM {
   [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowTextLength(IntPtr window);
   [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint process);
   [DllImport("user32.dll")] static extern IntPtr GetForegroundWindow();
+  [DllImport("user32.dll")] static extern IntPtr GetAncestor(IntPtr window, uint relation);
   [DllImport("user32.dll")] static extern bool ShowWindow(IntPtr window, int command);
   [DllImport("user32.dll")] static extern bool BringWindowToTop(IntPtr window);
   [DllImport("user32.dll")] static extern bool SetForegroundWindow(IntPtr window);
@@ -78,7 +79,11 @@ public static class VQR_WM {
     return "OK";
   }
 
-  public static string Foreground() { return TitleOf(GetForegroundWindow(), 512); }
+  // With the window that a dialog and all its dialogs belong to.
+  public static string Foreground() {
+    var window = GetForegroundWindow();
+    return string.Join("\t", window.ToInt64(), GetAncestor(window, 3).ToInt64(), TitleOf(window, 512));
+  }
 }
 '@
 switch ($env:VQR_ACTION) {

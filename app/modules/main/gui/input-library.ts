@@ -1,0 +1,9 @@
+// The library behind wheel, keys and the middle mouse button. It is loaded when it is needed: a machine without it has
+// all the rest.
+
+export const inputLibrary = () => require('robotjs') as typeof import('robotjs');
+
+/** Taps the last key while those before it are held: control, alt, shift or command. Throws for a key it doesn't know. */
+export function tapKeys(keys: string[]): void {
+  inputLibrary().keyTap(keys.at(-1) ?? '', keys.slice(0, -1));
+}

@@ -1,0 +1,69 @@
+# type-text
+$ErrorActionPreference = 'Stop'
+$ProgressPreference = 'SilentlyContinue'
+Add-Type -TypeDefinition @'
+using System;
+using System.Diagnostics;
+using System.Runtime.InteropServices;
+using System.Threading;
+
+public static class VQR_TYPE {
+  struct KeyEvent {
+    public ushort Key, Scan;
+    public uint Flags, Time;
+    public IntPtr Extra;
+  }
+
+  // As large as Windows' own, in which a mouse event has room too.
+  struct InputEvent {
+    public uint Kind;
+    public KeyEvent Event;
+    public int Unused, Unused2;
+  }
+
+  [DllImport("user32.dll")] static extern uint SendInput(int count, InputEvent[] events, int size);
+
+  const uint Keyboard = 1, KeyUp = 2, UnicodeKey = 4;
+
+  static void Send(char unit, uint flags) {
+    var input = new InputEvent { Kind = Keyboard, Event = new KeyEvent { Scan = unit, Flags = UnicodeKey | flags } };
+    if (SendInput(1, new[] { input }, Marshal.SizeOf(typeof(InputEvent))) == 0) {
+      throw new InvalidOperationException("Windows refused the input");
+    }
+  }
+
+  // Unlike an encoding, it keeps half a character as it is.
+  static string Decode(string encoded) {
+    var bytes = Convert.FromBase64String(encoded);
+    var units = new char[bytes.Length / 2];
+    Buffer.BlockCopy(bytes, 0, units, 0, bytes.Length);
+    return new string(units);
+  }
+
+  // Both halves of a character beyond the basic plane go down before they come up.
+  static void TypeCharacter(string character) {
+    foreach (var unit in character) Send(unit, 0);
+    for (int at = character.Length - 1; at >= 0; at--) Send(character[at], KeyUp);
+  }
+
+  // Ends with the program that wants the text, else it would type on into any window.
+  public static void Type(string encoded, int program) {
+    var text = Decode(encoded);
+    var owner = Process.GetProcessById(program);
+    var random = new Random();
+    Thread.Sleep(random.Next(200, 800));
+    int typed = 0, burst = random.Next(6, 14);
+    for (int at = 0; at < text.Length && !owner.HasExited; ) {
+      int length = char.IsSurrogatePair(text, at) ? 2 : 1;
+      TypeCharacter(text.Substring(at, length));
+      at += length;
+      Thread.Sleep(random.Next(30, 110));
+      if (++typed < burst) continue;
+      Thread.Sleep(random.Next(150, 600));
+      typed = 0;
+      burst = random.Next(6, 14);
+    }
+  }
+}
+'@
+[VQR_TYPE]::Type($env:VQR_TEXT, $env:VQR_PROGRAM)

@@ -1,0 +1,98 @@
+// The tool that presses keys: one or several together, or one that stays down until it is released.
+import { inputLibrary, tapKeys } from '../gui/input-library';
+import { middleOfScreen } from '../gui/middle-of-screen';
+import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
+import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import { defineTool } from './tool-sdk';
+
+/** What the input library calls a key that has several names; any other name it gets unchanged. */
+const KEY_ALIAS = new Map([
+  ['ctrl', 'control'],
+  ['win', 'command'],
+  ['windows', 'command'],
+  ['super', 'command'],
+  ['cmd', 'command'],
+  ['esc', 'escape'],
+]);
+
+const COMPARED_SIDE = 480;
+
+export default defineTool({
+  name: 'workspace_key',
+  description: 'Press key combinations or hold/release a key (e.g. ["control","v"]).',
+  risk: 'danger',
+  timeoutMs: 600_000,
+  concurrencySafe: false,
+  parameters: {
+    type: 'object',
+    properties: {
+      ...WINDOW_PARAMETERS,
+      keys: {
+        type: 'array',
+        items: { type: 'string' },
+        description:
+          'Key combination array. Modifier first, key last, e.g. ["control","v"] for paste, ["alt","f4"] for close. Single key: ["enter"]. Alias: ctrl=control, win/cmd=command, esc=escape.',
+      },
+      text: {
+        type: 'string',
+        description:
+          'Convenience single-key alias, e.g. "enter". Equivalent to keys:["enter"]. Provided for AI-friendliness when only one key is needed.',
+      },
+      action: {
+        type: 'string',
+        description:
+          'Optional. "tap" (default, press and release) / "down" (press and HOLD, single key only) / "up" (release a held key, single key only). Use down+up to hold a modifier across multiple operations (e.g. Shift+click multi-select, Ctrl+click).',
+      },
+    },
+    required: ['keys'],
+  },
+  async run(params) {
+    const preparation = await prepareWindow(params);
+    const { action } = params;
+    const keys = keysIn(params).map(nameOf);
+    if (keys.length === 0) {
+      throw new Error('缺少 keys 参数（数组，如 ["control","v"]；单键可传 text:"enter"）');
+    }
+    if (action === 'down' || action === 'up') return toggle(keys, action);
+
+    const verification = await withPixelVerify({
+      region: middleOfScreen(() => ({ width: COMPARED_SIDE, height: COMPARED_SIDE })),
+      action: async () => tapKeys(keys),
+    });
+    const receipt = receiptOf(verification, '按键');
+    return {
+      success: true,
+      combo: keys.join('+'),
+      ...windowFields(preparation),
+      ...receipt,
+      hint: receipt.hint + preparation.hintSuffix,
+    };
+  },
+});
+
+/** Models also send a single key as `text`, `key` or `name`. */
+function keysIn({ keys, text, key, name }: Record<string, unknown>): unknown[] {
+  if (Array.isArray(keys) && keys.length > 0) return keys;
+  return [text, key, name].filter(Boolean).slice(0, 1);
+}
+
+function nameOf(key: unknown): string {
+  const name = String(key ?? '')
+    .trim()
+    .toLowerCase();
+  return KEY_ALIAS.get(name) ?? name;
+}
+
+function toggle(keys: string[], action: 'down' | 'up') {
+  if (keys.length > 1) throw new Error('按住/松开(action=down/up)只支持单键，多键组合请用默认 tap');
+  const key = keys[0]!;
+  inputLibrary().keyToggle(key, action);
+  return {
+    success: true,
+    key,
+    action,
+    effect_verified: null,
+    effect_method: 'none',
+    hint: '按住/松开动作不改画面，无需验证。',
+  };
+}

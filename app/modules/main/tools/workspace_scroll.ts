@@ -1,0 +1,50 @@
+// The tool that turns the mouse wheel over the window under the pointer.
+import { middleOfScreen } from '../gui/middle-of-screen';
+import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
+import { humanizedScroll } from '../gui/rpa_click';
+import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import { defineTool } from './tool-sdk';
+
+const COMPARED_SHARE = 0.6;
+const shareOf = (length: number) => Math.round(length * COMPARED_SHARE);
+
+/** At either end of a page nothing moves, which is no failure. */
+const AT_THE_END =
+  '【滚不动】画面没有变化 —— **大概率已经到顶/到底了**，别再滚了（也别截图确认，直接进行下一步或换方向）。';
+
+export default defineTool({
+  name: 'workspace_scroll',
+  description: 'Scroll the mouse wheel in the focused window (humanized small steps).',
+  risk: 'danger',
+  timeoutMs: 600_000,
+  concurrencySafe: false,
+  parameters: {
+    type: 'object',
+    properties: {
+      ...WINDOW_PARAMETERS,
+      direction: { type: 'string', description: '滚动方向：up（向上）/ down（向下），默认 down' },
+      amount: { type: 'number', description: '滚动格数（1 格约 3 行），默认 3；想一次滚很多可传 10-20' },
+    },
+  },
+  async run(params, ctx) {
+    const preparation = await prepareWindow(params);
+    const direction = params.direction || 'down';
+    const amount = params.amount || 3;
+    const delta = direction === 'up' ? amount : -amount;
+    const verification = await withPixelVerify({
+      region: middleOfScreen(({ width, height }) => ({ width: shareOf(width), height: shareOf(height) })),
+      action: () => humanizedScroll(delta, { ctx }),
+    });
+    const receipt = receiptOf(verification, '滚动');
+    const hint = receipt.effect_verified === false ? AT_THE_END : receipt.hint;
+    return {
+      success: true,
+      direction,
+      amount,
+      delta,
+      ...windowFields(preparation),
+      ...receipt,
+      hint: hint + preparation.hintSuffix,
+    };
+  },
+});

@@ -1,0 +1,72 @@
+// Linux only: there the desktop is simulated.
+import { readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { injectText, injectTextHumanized } from '../../../../app/modules/main/gui/workspace_text_inject';
+import { readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import { putPrograms } from '../../../programs';
+
+const TRICKY = `it's “a” \`b\` $(exit) "c" 你好 😀\r\n\ta`;
+const typed = () => readDesktop().events.flatMap(event => (event.type === 'text' ? event.text : []));
+const leftovers = () => readdirSync(tmpdir()).filter(name => name.startsWith('vqr_type_'));
+
+beforeEach(() => setDesktop());
+afterEach(() => vi.unstubAllEnvs());
+
+describe.each([
+  ['programs', ''],
+  ['scripts', '1'],
+])('by the %s', (_name, flag) => {
+  beforeEach(() => void vi.stubEnv('VQR_NATIVE_DEBUG', flag));
+
+  it('any text arrives unchanged, at once or like a person types', async () => {
+    injectText(TRICKY);
+    await injectTextHumanized(TRICKY);
+    expect(readDesktop()).toMatchObject({
+      clipboard: TRICKY,
+      events: [
+        { text: TRICKY, way: 'paste' },
+        { text: TRICKY, way: 'keys' },
+      ],
+    });
+    expect(leftovers()).toEqual([]);
+  });
+
+  it('a long text arrives in pieces that cut neither a character nor a line break in two', async () => {
+    const [first, second] = [`${'a'.repeat(439)}😀${'b'.repeat(437)}`, `\r\n${'c'.repeat(9)}`];
+    const progress = vi.fn();
+    await injectTextHumanized(first + second, { ctx: { progress } });
+    expect(typed().join('')).toBe(first + second);
+    expect(typed().map(piece => piece.length)).toEqual([439, 439, 11]);
+    expect(progress).toHaveBeenCalledTimes(3);
+    expect(JSON.stringify(progress.mock.calls)).not.toContain('aaa');
+  });
+});
+
+it('nothing starts without a text', async () => {
+  for (const none of [null, undefined, '']) {
+    injectText(none);
+    await injectTextHumanized(none);
+  }
+  expect(readDesktop().events).toEqual([]);
+});
+
+it('a script that fails says why', async () => {
+  vi.stubEnv('VQR_NATIVE_DEBUG', '1');
+  putPrograms({ powershell: 'printf "%600s" "no keyboard" | tr " " x >&2; exit 3' });
+  expect(() => injectText('a')).toThrow(/^粘贴文字失败: 退出码 3 x+no/);
+  await expect(injectTextHumanized('a')).rejects.toThrow(/^拟人打字失败 \(powershell exit=3\): x{500}…$/);
+  expect(leftovers()).toEqual([]);
+});
+
+it('after a cancel neither a script nor the next piece is typed', async () => {
+  let isCancelled = false;
+  const registerChild = vi.fn(child => {
+    isCancelled = true;
+    child.kill('SIGKILL');
+  });
+  const ctx = { isCancelled: () => isCancelled, registerChild };
+  await expect(injectTextHumanized('a'.repeat(900), { ctx })).rejects.toThrow('已取消');
+  expect(registerChild).toHaveBeenCalledTimes(1);
+  expect(typed()).toEqual([]);
+});

@@ -1,0 +1,179 @@
+// Linux only: there the desktop is simulated.
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { clear, store } from '../../../../app/modules/main/gui/element-cache';
+import * as host from '../../../../app/modules/main/gui/rpa_replay_host';
+import clickTool from '../../../../app/modules/main/tools/workspace_click';
+import dragTool from '../../../../app/modules/main/tools/workspace_drag';
+import keyTool from '../../../../app/modules/main/tools/workspace_key';
+import scrollTool from '../../../../app/modules/main/tools/workspace_scroll';
+import { type DesktopWindow, readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import { passShortWaits } from '../../../quick-waits';
+
+const window = (hwnd: number, title: string, x: number): DesktopWindow => ({
+  ...{ hwnd, title, className: 'Window', pid: hwnd, process: 'program' },
+  rect: { x, y: 0, width: 500, height: 500 },
+  color: hwnd === 1 ? 'white' : 'gray',
+});
+const done = () => readDesktop().events.filter(({ type }) => type !== 'window');
+
+beforeEach(() => {
+  passShortWaits();
+  clear();
+  setDesktop({
+    monitors: [{ id: 1, name: 'A', bounds: { x: 0, y: 0, width: 800, height: 600 }, scaleFactor: 1 }],
+    windows: [window(1, 'Same', 0), window(2, 'Same', 300)],
+    foreground: 1,
+  });
+});
+
+describe('a click', () => {
+  it('tells whether the screen around it changed', async () => {
+    expect(await clickTool.run({ x: 600, y: 300 })).toMatchObject({
+      ...{ success: true, x: 600, y: 300, button: 'left', double: false },
+      effect: { verified: true, method: 'pixel-diff', ratio: expect.any(Number) },
+      hint: expect.stringMatching(/^【已确认】点击生效了.*进行下一步。$/),
+    });
+    expect(await clickTool.run({ x: 600, y: 300 })).toMatchObject({
+      success: true,
+      effect_verified: false,
+      hint: expect.stringMatching(/^【无变化】点击执行了/),
+    });
+  });
+
+  it('goes to the centre of a numbered element, never to a guess', async () => {
+    store([{ name: 'OK', controlType: 'ControlType.Button', cx: 40, cy: 50 }, { name: 'hidden' }]);
+    const result = await clickTool.run({ element_id: 1, x: 7, y: 8 });
+    expect(result).toMatchObject({
+      ...{ x: 40, y: 50, element_id: 1, element_name: 'OK', element_type: 'ControlType.Button' },
+      element_age_ms: expect.any(Number),
+    });
+    const refusals = [
+      [{ element_id: 0, x: 7, y: 8 }, 'OUT_OF_RANGE', '编号不存在'],
+      [{ element_id: 2 }, 'NOT_CLICKABLE', '编号不存在'],
+      [{ x: 7 }, 'MISSING_TARGET', '缺少点击目标'],
+    ] as const;
+    for (const [params, code, message] of refusals) {
+      expect(await clickTool.run(params)).toMatchObject({
+        success: false,
+        error: { code, message },
+        effect: { verified: null, method: 'none' },
+      });
+    }
+    clear();
+    expect((await clickTool.run({ element_id: 1 })).error).toMatchObject({ message: '还没有可点的编号' });
+    expect(done()).toHaveLength(1);
+  });
+
+  it.each([
+    [{ button: 'right' }, ['right']],
+    [{ button: 'right', double: true }, ['double']],
+    [{ button: 'middle' }, ['move', 'middle']],
+  ])('with %j presses %j', async (params, pressed) => {
+    expect(await clickTool.run({ x: 9, y: 9, ...params })).toMatchObject({ success: true, ...params });
+    expect(done().map(event => (event.type === 'click' ? event.button : event.type))).toEqual(pressed);
+  });
+
+  it('brings up the very window that is named, and is made without it, too', async () => {
+    expect(await clickTool.run({ x: 310, y: 9, hwnd: '2' })).toMatchObject({
+      window: { hwnd: '2' },
+      activate_ok: true,
+      hint: expect.stringMatching(/ 目标窗口「Same」位置 \(300,0\)。$/),
+    });
+    expect(done()).toEqual([expect.objectContaining({ hwnd: 2 })]);
+    const astray = await clickTool.run({ x: 9, y: 9, windowTitle: 'gone' });
+    expect(astray).toMatchObject({
+      success: true,
+      hint: expect.stringMatching(/ \*\*目标窗口没找到（WINDOW_NOT_FOUND）.*真实窗口。$/),
+    });
+    expect(astray).not.toHaveProperty('activate_ok');
+  });
+
+  it('and a drag that nobody confirms are failures', async () => {
+    vi.spyOn(host, 'isRunning').mockReturnValue(true);
+    vi.spyOn(host, 'click').mockResolvedValue(false);
+    vi.spyOn(host, 'drag').mockResolvedValue(false);
+    const results = [
+      await clickTool.run({ x: 9, y: 9 }),
+      await dragTool.run({ fromX: 1, fromY: 1, toX: 9, toY: 9 }),
+    ];
+    vi.restoreAllMocks();
+    for (const result of results) {
+      expect(result).toMatchObject({
+        success: false,
+        summary: expect.stringMatching(/^执行失败：.*没有得到确认/),
+        effect: { verified: null, method: 'none' },
+      });
+    }
+  });
+});
+
+describe('keys', () => {
+  it.each([
+    [{ keys: [' Ctrl', 'V'] }, 'control+v', { key: 'v', held: ['Control'] }],
+    [{ keys: ['win'] }, 'command', { key: 'Meta' }],
+    [{ keys: [], text: 'Esc' }, 'escape', { key: 'Escape' }],
+    [{ keys: ['enter'], action: 'DOWN' }, 'enter', { key: 'Enter' }],
+  ])('%j are tapped as %s', async (params, combo, event) => {
+    expect(await keyTool.run(params)).toMatchObject({
+      ...{ success: true, combo, effect_verified: false },
+      hint: expect.stringMatching(/^【无变化】按键/),
+    });
+    expect(done()).toEqual([{ type: 'key', hwnd: 1, ...event }]);
+  });
+
+  it('stay down until they are released', async () => {
+    const held = { success: true, key: 'shift', effect: { verified: null, method: 'none' } };
+    expect(await keyTool.run({ keys: ['shift'], action: 'down', hwnd: '2' })).toMatchObject(held);
+    expect(await keyTool.run({ keys: ['shift'], action: 'up' })).toMatchObject(held);
+    expect(done()).toMatchObject([
+      { key: 'Shift', change: 'down', hwnd: 2 },
+      { key: 'Shift', change: 'up' },
+    ]);
+  });
+
+  it.each([
+    [{ keys: [] }, '缺少 keys 参数（数组，如 ["control","v"]；单键可传 text:"enter"）'],
+    [{ keys: ['control', 'c'], action: 'down' }, '按住/松开(action=down/up)只支持单键'],
+    [{ keys: ['ctrl+v'] }, 'Invalid key'],
+    [{ keys: ['a', 'b'] }, 'Invalid key'],
+  ])('%j are refused: %s', async (params, reason) => {
+    expect(await keyTool.run(params)).toMatchObject({
+      success: false,
+      summary: expect.stringContaining(reason),
+    });
+    expect(done()).toEqual([]);
+  });
+});
+
+describe('the wheel', () => {
+  it.each([
+    [{}, { direction: 'down', amount: 3, delta: -3 }],
+    [
+      { direction: 'left', amount: 0 },
+      { direction: 'left', amount: 3, delta: -3 },
+    ],
+    [
+      { direction: 'up', amount: 1 },
+      { direction: 'up', amount: 1, delta: 1 },
+    ],
+    [{ amount: -2 }, { direction: 'down', amount: -2, delta: 2 }],
+  ])('turns for %j by %j', async (params, turned) => {
+    expect(await scrollTool.run(params)).toMatchObject({
+      ...turned,
+      success: true,
+      effect_verified: false,
+      hint: expect.stringMatching(/^【滚不动】画面没有变化/),
+    });
+    const amounts = done().map(event => event.type === 'wheel' && event.amount);
+    expect(amounts).toEqual(Array(Math.abs(turned.delta)).fill(120 * Math.sign(turned.delta)));
+  });
+});
+
+it('a drag is compared along its way and a little beside it', async () => {
+  const way = { fromX: 600, fromY: 300, toX: 320.4, toY: 200 };
+  expect(await dragTool.run({ ...way, button: 'right', windowTitle: 'SAME' })).toMatchObject({
+    ...{ ...way, success: true, button: 'right', effect_verified: true },
+    hint: expect.stringMatching(/^【已确认】拖拽生效了.*大小 500×500。$/),
+  });
+  expect(done()).toEqual([{ type: 'drag', button: 'right', from: [600, 300], to: [320, 200], hwnd: 2 }]);
+});

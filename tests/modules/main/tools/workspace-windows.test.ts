@@ -1,0 +1,155 @@
+// Linux only: there the desktop is simulated.
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { startLine } from '../../../../app/modules/main/gui/start-line';
+import activateTool from '../../../../app/modules/main/tools/workspace_activate';
+import launchTool from '../../../../app/modules/main/tools/workspace_launch';
+import { type DesktopWindow, readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import { putPrograms } from '../../../programs';
+import { passShortWaits } from '../../../quick-waits';
+
+const window = (hwnd: number, title: string, differences: Partial<DesktopWindow> = {}): DesktopWindow => ({
+  ...{ hwnd, title, className: 'Window', pid: hwnd * 10, process: `program${hwnd}` },
+  rect: { x: hwnd, y: 0, width: 300, height: 200 },
+  ...differences,
+});
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  passShortWaits();
+  setDesktop({
+    windows: [window(1, 'Notes'), window(2, 'Notes', { state: 'minimized' }), window(3, '')],
+    foreground: 1,
+  });
+});
+
+describe('activating', () => {
+  it.each([
+    [{ hwnd: ' 2 ', windowTitle: 'x', pid: 10 }, 2, 'hwnd=2 title="Notes"', true],
+    [{ hwnd: '3' }, 3, 'hwnd=3 title=""', true],
+    [{ windowTitle: 'Note' }, 1, 'title="Note"', true],
+    [{ windowTitle: 'Note', pid: 20 }, 2, 'pid=20', true],
+    [{ pid: 20 }, 2, 'pid=20', null],
+  ])('%j brings up window %i', async (params, hwnd, target, verified) => {
+    const result = await activateTool.run(params);
+    expect(result).toMatchObject({
+      ...{ success: true, activated: true, target, note: '窗口已还原并带到前台' },
+      foreground_title: hwnd === 3 ? '' : 'Notes',
+      effect: { verified, method: 'foreground-check' },
+    });
+    expect(readDesktop().foreground).toBe(hwnd);
+    if (!('windowTitle' in params && 'pid' in params && !('hwnd' in params)))
+      expect(result).toMatchObject({
+        window: { hwnd: `${hwnd}` },
+        hint: expect.stringMatching(/ 窗口位置 \(\d,0\)，大小 300×200。要截这个窗口/),
+      });
+  });
+
+  it.each([
+    [{ pid: 0 }, 'MISSING_TARGET', '缺少定位参数'],
+    [{ hwnd: '99', windowTitle: 'Notes' }, 'HWND_NOT_FOUND', '句柄 99 不在可见窗口里'],
+  ])('%j is refused: %s', async (params, code, message) => {
+    expect(await activateTool.run(params)).toMatchObject({
+      success: false,
+      error: { code, message: expect.stringContaining(message) },
+      effect: { verified: null, method: 'none' },
+    });
+    expect(readDesktop().events).toEqual([]);
+  });
+
+  it('tells when there is no such window, and when another one with its title stays in front', async () => {
+    expect(await activateTool.run({ windowTitle: 'notes' })).toMatchObject({
+      ...{ success: false, activated: false, effect_verified: false, window: { hwnd: '1' } },
+      hint: expect.stringMatching(/^【激活失败】.* 窗口位置/),
+    });
+    const foreground = (handles: string) =>
+      putPrograms({
+        powershell: `case $VQR_ACTION$VQR_SIGN in
+          foreground) printf '${handles}\\tNotes' ;;
+          hwnd) echo WAKE_OK ;;
+          *) echo '2|Notes|W|1|0|0|5|5|0|0' ;;
+        esac`,
+      });
+    foreground('1\\t1');
+    expect(await activateTool.run({ hwnd: '2' })).toMatchObject({
+      ...{ success: true, effect_verified: false },
+      hint: expect.stringContaining('当前前台是「Notes」而不是目标'),
+    });
+    foreground('7\\t2');
+    expect(await activateTool.run({ hwnd: '2' })).toMatchObject({ effect_verified: true });
+    vi.unstubAllEnvs();
+  });
+});
+
+describe('the line that starts a program', () => {
+  beforeEach(() => void vi.stubEnv('VQR_TEST', 'C:\\R&D'));
+  afterEach(() => vi.unstubAllEnvs());
+
+  it.each([
+    ['Chrome', '', 'start chrome'],
+    ['WeChat', '/x', 'start "" "C:\\Program Files\\Tencent\\WeChat\\WeChat.exe" /x'],
+    ['HTTPS://a.b/?c=1&d=2', '', 'start "" "HTTPS://a.b/?c=1&d=2"'],
+    ['www.a.b', '', 'start "" "www.a.b"'],
+    ['C:\\a b\\c.exe', '"d & e" f', 'start "" "C:\\a b\\c.exe" "d & e" f'],
+    ['NOTEPAD.EXE', 'a', 'start NOTEPAD.EXE a'],
+    ['constructor', '', 'start constructor'],
+  ])('for %s %s is %s', (app, args, line) => {
+    expect(startLine(app, args)).toEqual({ line, safe: line });
+  });
+
+  it('has its variables put in, and leaves no other to cmd', () => {
+    expect(startLine('%VQR_TEST%\\a.exe', '100% %CMDCMDLINE:~-1%&b')).not.toHaveProperty('safe');
+    expect(startLine('http://a/%VQR_TEST%%20', '')).toEqual({
+      line: 'start "" "http://a/%VQR_TEST%%20"',
+      safe: 'start "" "http://a/C:\\R&D%%cd:~,%20"',
+    });
+  });
+
+  it.each([
+    ['notepad & calc', ''],
+    ['notepad', '| calc'],
+    ['notepad', '> C:\\file'],
+    ['notepad', 'a\ncalc'],
+    ['notepad', '^" & calc "'],
+    ['notepad', '%VQR_TEST%'],
+    ['http://a" & calc "', ''],
+    ['C:\\a.exe\r\ncalc', ''],
+    ['a"b', '" & calc'],
+  ])('does not come about from %j and %j', (app, args) => {
+    expect(startLine(app, args)).not.toHaveProperty('safe');
+  });
+});
+
+describe('launching', () => {
+  it('tells of the process and the window that appear', async () => {
+    const registerChild = vi.fn();
+    expect(await launchTool.run({ app: ' notepad ', args: '"my file"' }, { registerChild })).toMatchObject({
+      ...{ success: true, launched: 'notepad', cmd: 'start notepad "my file"', stdout: '', stderr: '' },
+      ...{ launched_process: 'notepad', window: { title: 'notepad my file' } },
+      effect: { verified: true, method: 'process-check' },
+      hint: expect.stringMatching(
+        /^【已确认启动】进程「notepad」.* 窗口已就绪：「notepad my file」位置 \(300,200\)/,
+      ),
+    });
+    expect(registerChild).toHaveBeenCalledTimes(1);
+  });
+
+  it('is no failure when nothing is seen of it', async () => {
+    putPrograms({ cmd: 'exit 1' });
+    const result = await launchTool.run({ app: '微信' });
+    vi.unstubAllEnvs();
+    expect(result).toMatchObject({
+      ...{ success: true, window: null, launched_process: '', effect_verified: false },
+      note: expect.stringContaining('start返回码非零属常见现象'),
+      hint: expect.stringMatching(/^【暂未看到进程】.*「微信」/),
+    });
+    expect(result).not.toHaveProperty('stdout');
+  });
+
+  it.each([
+    [{ app: ' ' }, 'MISSING_APP'],
+    [{ app: 'notepad & calc' }, 'UNSAFE_COMMAND'],
+  ])('%j is refused: %s', async (params, code) => {
+    expect(await launchTool.run(params)).toMatchObject({ success: false, error: { code } });
+    expect(readDesktop().windows).toHaveLength(3);
+  });
+});

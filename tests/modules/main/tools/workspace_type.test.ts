@@ -1,0 +1,92 @@
+// Linux only: there the desktop is simulated.
+import { clipboard } from 'electron';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { buildHint, readbackAndCompare, SENTINEL } from '../../../../app/modules/main/gui/clipboard-readback';
+import { clear, get, store } from '../../../../app/modules/main/gui/element-cache';
+import typeTool, { _injectKeys } from '../../../../app/modules/main/tools/workspace_type';
+import { ordinaryDesktop, readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import { passShortWaits } from '../../../quick-waits';
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  passShortWaits();
+  setDesktop({ clipboard: 'the user’s own' });
+});
+afterEach(() => vi.restoreAllMocks());
+
+const content = () => readDesktop().windows[0]!.controls![0]!.value;
+const fill = (value: string) => {
+  const { windows } = ordinaryDesktop();
+  windows[0]!.controls![0]!.value = value;
+  setDesktop({ windows, clipboard: 'the user’s own' });
+};
+
+it('finds the typed text in a box of the named window, and leaves clipboard and numbers alone', async () => {
+  clear();
+  store([{ name: 'seen by the model', cx: 1, cy: 1 }]);
+  fill('Hello ');
+  expect(await typeTool.run({ text: 'world', windowTitle: '记事本' })).toMatchObject({
+    ...{ success: true, typed: 'world', humanized: true, window: { title: '无标题 - 记事本' } },
+    ...{ activate_ok: true, readback: 'Hello world', clipboard_restored: false, effect_skipped: '' },
+    effect: { verified: true, method: 'uia-readback' },
+    hint: expect.stringMatching(/^【已回读确认\(UI元素\)】.*大小 800×600。$/),
+  });
+  expect(readDesktop().clipboard).toBe('the user’s own');
+  expect(get(1)).toMatchObject({ item: { name: 'seen by the model' } });
+});
+
+it('else copies what the input holds, and what is typed next does not replace it', async () => {
+  const first = await typeTool.run({ text: 'one\n' });
+  expect(first).toMatchObject({
+    ...{ effect_verified: true, effect_method: 'clipboard-readback', readback: 'one\n' },
+    hint: '【已回读确认】输入框内容与目标一致，本步已完成，**不要再截图验证**。',
+  });
+  expect(first).not.toHaveProperty('window');
+  expect(await typeTool.run({ text: 'two' })).toMatchObject({
+    ...{ effect_verified: false, readback: 'one\ntwo' },
+    hint: expect.stringContaining('输入框读到「one\ntwo」，与目标不同'),
+  });
+  expect(content()).toBe('one\ntwo');
+});
+
+it('compares but for line ends and blanks behind the text', async () => {
+  const injectKeys = () => {};
+  const read = vi.spyOn(clipboard, 'readText');
+  const compare = async (held: string, expected: string | null) => {
+    read.mockResolvedValue(held);
+    return (await readbackAndCompare(expected, { injectKeys })).matched;
+  };
+  expect(await compare('a\r\nb \r\n', 'a\nb')).toBe(true);
+  expect(await compare('\u3000', null)).toBe(true);
+  expect(await compare('abc', ' abc')).toBe(false);
+  expect(await compare('Abc', 'abc')).toBe(false);
+});
+
+it('says why nothing could be read', async () => {
+  const injectKeys = vi.fn();
+  const none = { ok: false, readback: null, matched: null };
+  const attempts = [
+    [{}, 'no-injectKeys', '【无法回读】no-injectKeys。如需确认，可截图一小块核对。'],
+    [{ injectKeys }, 'ctrl-c-no-effect', '没生效（焦点可能不在输入框'],
+    [{ injectKeys: () => Promise.reject(new Error('x'.repeat(60))) }, `exception:${'x'.repeat(50)}`, 'x。'],
+  ] as const;
+  for (const [options, skipped, hint] of attempts) {
+    const result = await readbackAndCompare('a', options);
+    expect(result).toEqual({ ...none, skipped });
+    expect(buildHint(result)).toContain(hint);
+  }
+  expect(readDesktop().clipboard).toBe(SENTINEL);
+  expect(injectKeys.mock.calls).toEqual([[['control', 'a']], [['control', 'c']]]);
+
+  const write = vi.spyOn(clipboard, 'writeText').mockRejectedValue(new Error('in use'));
+  expect(await readbackAndCompare('a', { injectKeys })).toEqual({ ...none, skipped: 'clipboard-busy' });
+  expect(write).toHaveBeenCalledTimes(3);
+  expect(injectKeys).toHaveBeenCalledTimes(2);
+});
+
+it('sends keys by any of their names', () => {
+  expect(_injectKeys(['CTRL', 'a'])).toBe(true);
+  expect(_injectKeys('Esc')).toBe(true);
+  expect(_injectKeys('nonsense')).toBe(false);
+  expect(readDesktop().events).toMatchObject([{ key: 'a', held: ['Control'] }, { key: 'Escape' }]);
+});
