@@ -1,19 +1,13 @@
 // Pictures of the simulated desktop's screens.
-import type { DesktopCapturer, DesktopCapturerSource, NativeImage, Size } from 'electron';
+import type { DesktopCapturer, DesktopCapturerSource, Size } from 'electron';
 import { drawDesktop } from '../desktop/picture';
 import { type Desktop, type Monitor, readDesktop } from '../desktop/state';
-import { Picture } from './native-image';
+import { pictureOf } from './native-image';
 
 const DEFAULT_SIZE = { width: 150, height: 150 };
 
-async function takePicture(desktop: Desktop, { bounds }: Monitor, { width, height }: Size) {
-  const { data, info } = await drawDesktop(desktop, bounds)
-    .resize(width, height, { fit: 'inside' })
-    .ensureAlpha()
-    .raw()
-    .toBuffer({ resolveWithObject: true });
-  return new Picture(data, info) as Partial<NativeImage> as NativeImage;
-}
+const takePicture = (desktop: Desktop, { bounds }: Monitor, { width, height }: Size) =>
+  pictureOf(drawDesktop(desktop, bounds).resize(width, height, { fit: 'inside' }));
 
 export const desktopCapturer: Pick<DesktopCapturer, 'getSources'> = {
   async getSources({ thumbnailSize = DEFAULT_SIZE }) {

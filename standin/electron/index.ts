@@ -12,6 +12,7 @@ export { dialog } from './dialog';
 export { ipcMain } from './ipc-main';
 export { screen } from './screen';
 export { protocol, session } from './session';
+export { webContents } from './web-contents';
 
 /** Does not compile when a member is another than Electron's of the same name. Events are checked by their users. */
 type Matching<Real, Own extends Pick<Real, Exclude<keyof Own & keyof Real, keyof EventEmitter>>> = Own;

@@ -1,6 +1,7 @@
 // Electron's image object: pixels that can be cut and encoded at once.
 import { crc32, deflateSync } from 'node:zlib';
 import type { NativeImage, Rectangle, Size } from 'electron';
+import type { Sharp } from 'sharp';
 
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 /** Eight bits for each of red, green, blue and alpha. */
@@ -15,7 +16,7 @@ function chunk(type: string, data: Buffer): Buffer {
   return part;
 }
 
-export class Picture {
+class Picture {
   /** Red, green, blue and alpha of each pixel, row by row. */
   readonly #pixels: Buffer;
   readonly #size: Size;
@@ -46,6 +47,8 @@ export class Picture {
     return bitmap;
   }
 
+  toDataURL = () => `data:image/png;base64,${this.toPNG().toString('base64')}`;
+
   toPNG(): Buffer {
     const { width, height } = this.#size;
     const header = Buffer.from([...new Uint8Array(8), ...PNG_FORMAT]);
@@ -63,4 +66,9 @@ export class Picture {
       chunk('IEND', Buffer.alloc(0)),
     ]);
   }
+}
+
+export async function pictureOf(image: Sharp): Promise<NativeImage> {
+  const { data, info } = await image.ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  return new Picture(data, info) as Partial<NativeImage> as NativeImage;
 }

@@ -2,11 +2,19 @@
 import { EventEmitter } from 'node:events';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { WebContents as ElectronContents, LoadFileOptions, Rectangle } from 'electron';
+import type {
+  WebContents as ElectronContents,
+  LoadFileOptions,
+  NativeImage,
+  Rectangle,
+  webContents as realLookUp,
+} from 'electron';
 import type { CDPSession, ConsoleMessage, Page } from 'playwright-core';
+import sharp from 'sharp';
 import { app } from './app';
 import { closePage, hasScreen, isOwnPage, openPage, WINDOW_ADDRESS } from './browser';
 import { announce, preventable } from './events';
+import { pictureOf } from './native-image';
 import { Navigation } from './navigation';
 import { installPreload } from './preload-script';
 import { routeRequests } from './requests';
@@ -32,9 +40,11 @@ const LEVELS: Record<string, [level: number, name: string]> = {
   error: [3, 'error'],
 };
 
+/** By their ids. */
+const contentsById = new Map<number, WebContents>();
+
 export class WebContents extends EventEmitter {
-  static #lastId = 0;
-  readonly id = ++WebContents.#lastId;
+  readonly id = contentsById.size + 1;
   readonly navigation = new Navigation(this);
   #page: Promise<OpenPage> | undefined;
   #devTools = false;
@@ -46,9 +56,11 @@ export class WebContents extends EventEmitter {
     readonly preload?: string,
   ) {
     super();
+    contentsById.set(this.id, this);
   }
 
   getURL = () => this.navigation.url;
+  isLoading = () => this.navigation.loading;
   isFocused = () => this.window.isFocused();
   isDestroyed = () => this.#isDestroyed;
   isDevToolsOpened = () => this.#devTools;
@@ -66,6 +78,10 @@ export class WebContents extends EventEmitter {
     const url = pathToFileURL(resolve(app.getAppPath(), path));
     url.search = search || new URLSearchParams(query).toString();
     return this.loadURL(url.href);
+  }
+
+  stop(): void {
+    this.#use(({ session }) => session.send('Page.stopLoading'));
   }
 
   reload(): void {
@@ -92,6 +108,12 @@ export class WebContents extends EventEmitter {
       throw new Error(description.replace(/\n {4}at .*/s, '').replace(/^Error: /, ''));
     }
     return result.value;
+  }
+
+  async capturePage(): Promise<NativeImage> {
+    const { session } = await this.#open();
+    const { data } = await session.send('Page.captureScreenshot');
+    return pictureOf(sharp(Buffer.from(data, 'base64')));
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -174,3 +196,10 @@ export class WebContents extends EventEmitter {
     });
   }
 }
+
+export const webContents = {
+  fromId(id) {
+    const contents = contentsById.get(id);
+    return contents?.isDestroyed() ? undefined : (contents as unknown as ElectronContents);
+  },
+} satisfies Partial<typeof realLookUp>;

@@ -1,0 +1,203 @@
+// The tool that works on the page in the workspace panel's browser tab: on its document, without mouse and pictures.
+import { type WebContents, webContents } from 'electron';
+import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
+import type { ParametersOf, ToolContext } from '../../../common/tool-types';
+import { normalizeImagePayload } from '../media/image-bytes';
+import { getActiveWebviewId } from '../own-windows/workspace_browser_state';
+import { defineTool } from './tool-sdk';
+
+const TEXT_LENGTH = 6000;
+
+const parameters = {
+  type: 'object',
+  properties: {
+    action: {
+      type: 'string',
+      enum: ['navigate', 'exec', 'click', 'type', 'extract', 'screenshot', 'find_by_text'],
+      description: 'Action to perform',
+    },
+    url: { type: 'string', description: 'For navigate: target URL' },
+    code: {
+      type: 'string',
+      description:
+        'For exec: JavaScript expression to evaluate in the page (must return a serializable value)',
+    },
+    selector: {
+      type: 'string',
+      description:
+        'For click/type/extract: CSS selector of the target element (e.g. "#search", "input[name=q]")',
+    },
+    text: {
+      type: 'string',
+      description: 'For type: text to input. For find_by_text: text to search for',
+    },
+    truncate: { type: 'number', description: 'For extract: max chars to return (default 6000)' },
+  },
+  required: ['action'],
+} as const;
+
+type Params = ParametersOf<typeof parameters>;
+type Action = (params: Params, ctx?: Partial<ToolContext>) => Promise<object>;
+
+const ACTIONS: Record<Params['action'], Action> = {
+  navigate,
+  screenshot,
+  async exec({ code }) {
+    if (!code) throw new Error('exec 需要 code');
+    return { result: await runInPage(code) };
+  },
+  async click({ selector }) {
+    if (!selector) throw new Error('click 需要 selector');
+    return runInPage<object>(onElement(selector, 'element.click();'));
+  },
+  async type({ selector, text }) {
+    if (!selector || text == null) throw new Error('type 需要 selector 和 text');
+    return runInPage<object>(onElement(selector, fillWith(text)));
+  },
+  async extract({ selector, truncate }) {
+    const element = selector ? `document.querySelector(${literal(selector)})` : 'document.body';
+    const text = String((await runInPage(`${element}?.innerText`)) ?? '');
+    return { text: text.slice(0, truncate || TEXT_LENGTH), length: text.length };
+  },
+  async find_by_text({ text }) {
+    if (!text) throw new Error('find_by_text 需要 text');
+    return (await runInPage<object | null>(findByText(text))) ?? { found: false };
+  },
+};
+
+export default defineTool({
+  name: 'workspace_browser',
+  description:
+    'Control the web page in the workspace browser tab: works on the real document of the embedded web view, not on a screenshot.',
+  risk: 'danger',
+  timeoutMs: 600_000,
+  concurrencySafe: false,
+  parameters,
+  run: (params, ctx) => ACTIONS[params.action](params, ctx),
+});
+
+function activePage(): WebContents {
+  const id = getActiveWebviewId();
+  if (id === null) {
+    throw new Error(
+      '工作区浏览器未打开：请先在工作区打开「浏览器」tab（左侧工作区切到浏览器槽位），再操作。',
+    );
+  }
+  const page = webContents.fromId(id);
+  if (!page) throw new Error('工作区浏览器 webview 已失效，请重新在工作区打开浏览器 tab。');
+  return page;
+}
+
+/** As if the user had done it: pages allow more then. */
+async function runInPage<Result = unknown>(script: string): Promise<Result> {
+  const page = activePage();
+  try {
+    return await page.executeJavaScript(script, true);
+  } catch (error) {
+    throw new Error(`页面脚本执行失败: ${messageOf(error)}`);
+  }
+}
+
+/** The model's texts enter scripts as data only. */
+const literal = (text: string) => JSON.stringify(text);
+
+const onElement = (selector: string, action: string) => `(() => {
+  const element = document.querySelector(${literal(selector)});
+  if (!element) return { ok: false, err: 'not found' };
+  ${action}
+  return { ok: true };
+})()`;
+
+/** Frameworks watch the setter of the element's class: what is assigned past it they don't see. */
+const fillWith = (text: string) => `
+  const text = ${literal(text)};
+  try {
+    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value').set.call(element, text);
+  } catch {
+    element.value = text;
+  }
+  for (const name of ['input', 'change']) element.dispatchEvent(new Event(name, { bubbles: true }));
+  element.focus();`;
+
+const findByText = (text: string) => `(() => {
+  const usable = 'a, button, input, textarea, select, [role="button"], [contenteditable="true"]';
+  const ownText = ({ innerText, value, placeholder }) => (innerText || value || placeholder || '').trim();
+  const element = [...document.querySelectorAll(usable)].find(each => ownText(each).includes(${literal(text)}));
+  if (!element) return null;
+  const tag = element.tagName.toLowerCase();
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return {
+    selector: element.id ? '#' + element.id : tag,
+    tag,
+    text: (element.innerText || element.value || '').trim().slice(0, 50),
+    rect: { x: Math.round(x), y: Math.round(y), w: Math.round(width), h: Math.round(height) },
+  };
+})()`;
+
+async function screenshot() {
+  const picture = await activePage().capturePage();
+  const payload = normalizeImagePayload(picture.toDataURL(), 'image/png');
+  if (payload) return { success: true, base64: payload.base64, mime: payload.mime };
+  return {
+    success: false,
+    action: 'screenshot',
+    error: '页面截图为空，已中止（未上传给模型）',
+    hint: '等页面加载完成后重试',
+  };
+}
+
+async function navigate({ url }: Params, ctx?: Partial<ToolContext>) {
+  if (!url) throw new Error('navigate 需要 url');
+  const report = (event: { phase: string; ok?: true }) =>
+    ctx?.progress?.({ tool: 'workspace_browser', url, ...event });
+  // The page that hosts the tab brings it into view, which may open it in the first place.
+  report({ phase: 'start' });
+  const page = activePage();
+  attempt(() => page.stop());
+  const loadError = await page.loadURL(url).then(
+    () => '',
+    (error: unknown) => messageOf(error, String(error)),
+  );
+  const actualUrl = attempt(() => page.getURL(), '');
+  // The load that was stopped may report its end as this one's. After any other error the address is that of a page
+  // that isn't there.
+  const isAborted = loadError.includes('ERR_ABORTED');
+  if (!isSameAddress(actualUrl, url) || (loadError && !isAborted)) {
+    return notArrived(url, actualUrl, loadError || '未到达目标页');
+  }
+  report({ phase: 'done', ok: true });
+  const stillLoading = attempt(() => page.isLoading(), false);
+  const hint = stillLoading
+    ? '已开始加载（页面还在加载中），**等 1~2 秒**再 exec/screenshot 取内容。'
+    : '已到达目标页，可以继续 exec/screenshot。';
+  const ignored = isAborted ? '（忽略了一次 ERR_ABORTED：那是上一次导航被这次打断的副产物）' : '';
+  return { success: true, action: 'navigate', url, actualUrl, stillLoading, count: 1, hint: hint + ignored };
+}
+
+function isSameAddress(actual: string, wanted: string): boolean {
+  const [is, should] = [actual, wanted].map(address => address.replace(/\/+$/, '').toLowerCase());
+  return actual !== '' && (is === should || is === `${should}/index.html`);
+}
+
+const notArrived = (url: string, actualUrl: string, message: string) => ({
+  success: false,
+  action: 'navigate',
+  url,
+  actualUrl,
+  error: { code: 'NAVIGATE_FAILED', message, retryable: true },
+  // Once more where the kit looks for them.
+  error_code: 'NAVIGATE_FAILED',
+  message,
+  hint: failureHint(message, actualUrl || '空白'),
+});
+
+function failureHint(message: string, page: string): string {
+  if (message.includes('ERR_ABORTED')) {
+    return `导航被中断（ERR_ABORTED），且当前页仍是「${page}」。**下一步这样做**：① 确认网址是真实的 http/https（\`about:blank\` 不能用于测试）② 再调一次本动作（第一次常被上一次导航打断）③ 仍失败就换 \`cdp_browser\` 的 \`navigate\`（走独立浏览器，不受工作区 webview 状态影响）。`;
+  }
+  if (/ERR_NAME_NOT_RESOLVED|ERR_CONNECTION/.test(message)) {
+    return `域名解析/连接失败，当前页仍是「${page}」。**先核对网址拼写**；只想读正文的话直接用 \`web_fetch\`（不需要浏览器）。`;
+  }
+  return `导航失败：${message}。**先确认网址可访问**，再重试一次；连续两次失败就改用 \`cdp_browser\`。`;
+}
