@@ -53,9 +53,9 @@ it('goes to an address and says whether it has arrived', async () => {
     error: { code: 'NAVIGATE_FAILED', message: '未到达目标页' },
   });
   // Chromium gives the page that says so the address that was asked for.
-  expect(await run('navigate', { url: 'http://localhost:1/' })).toMatchObject({
+  expect(await run('navigate', { url: 'http://nowhere.invalid/' })).toMatchObject({
     success: false,
-    error: { code: 'NAVIGATE_FAILED', message: expect.stringContaining('ERR_CONNECTION_REFUSED') },
+    error: { code: 'NAVIGATE_FAILED', message: expect.stringContaining('ERR_NAME_NOT_RESOLVED') },
     hint: expect.stringMatching(/^域名解析\/连接失败/),
   });
 });
