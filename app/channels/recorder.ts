@@ -80,6 +80,8 @@ export interface NewStep extends WaitSettings, Omit<StepPatch, 'absX' | 'absY' |
   element?: UiaElement | null;
   inserted?: boolean;
   customAnchor?: boolean;
+  scrollDir?: 'up' | 'down';
+  scrollAmount?: number;
 }
 
 export interface RecordingEvents {
