@@ -1,5 +1,6 @@
 // Pictures of whole displays as Electron takes them, and the parts of them that are meant.
 import { type Display, desktopCapturer, type NativeImage, type Rectangle, type Size, screen } from 'electron';
+import { overlapOf } from './rectangle';
 import { mapForPhysPoint } from './screen-map';
 
 export interface DisplayPicture {
@@ -57,4 +58,46 @@ export function cutOut(picture: NativeImage, place: Rectangle, region: Rectangle
     height: between(Math.round(region.height * ry), 1, height - y),
   };
   return part.width === width && part.height === height ? picture : picture.crop(part);
+}
+
+/** The region that a tool's parameters name; none when it has no size. */
+export function regionOf(
+  bounds?: { [Side in keyof Rectangle]?: number | null } | null,
+): Rectangle | undefined {
+  const { x, y, width, height } = bounds ?? {};
+  return width && height && width > 0 && height > 0 ? { x: x ?? 0, y: y ?? 0, width, height } : undefined;
+}
+
+/** A picture of a region, as far as its display shows it, or of the whole primary display. */
+export async function lookAt(wanted?: Rectangle): Promise<{ picture: NativeImage; region: Rectangle }> {
+  const { picture, place } = await takeDisplay(wanted);
+  if (!picture) throw new Error('未找到屏幕源');
+  if (picture.isEmpty()) throw new Error('缩略图为空');
+  const region = wanted ? overlapOf(wanted, place) : place;
+  if (!region) throw new Error('这个区域不在任何屏幕上');
+  return { picture: cutOut(picture, place, region), region };
+}
+
+/** Three bytes a pixel, without the alpha channel. */
+export function rgbOf(picture: NativeImage): Buffer {
+  const bitmap = picture.toBitmap();
+  const pixels = Buffer.allocUnsafe((bitmap.length / 4) * 3);
+  for (let from = 0, to = 0; from < bitmap.length; from += 4, to += 3) {
+    pixels[to] = bitmap[from + 2]!;
+    pixels[to + 1] = bitmap[from + 1]!;
+    pixels[to + 2] = bitmap[from]!;
+  }
+  return pixels;
+}
+
+/** Electron encodes a picture at once, and the whole program waits for it; this way it doesn't. */
+export async function pngOf(picture: NativeImage): Promise<Buffer> {
+  try {
+    const { default: sharp } = await import('sharp');
+    return await sharp(rgbOf(picture), { raw: { ...picture.getSize(), channels: 3 } })
+      .png()
+      .toBuffer();
+  } catch {
+    return picture.toPNG();
+  }
 }

@@ -13,3 +13,19 @@ export const rounded = ({ x, y, width, height }: Rectangle): Rectangle => ({
   width: Math.round(width),
   height: Math.round(height),
 });
+
+/** Where two places overlap, if they do. */
+export function overlapOf(a: Rectangle, b: Rectangle): Rectangle | undefined {
+  const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)];
+  const width = Math.min(a.x + a.width, b.x + b.width) - x;
+  const height = Math.min(a.y + a.height, b.y + b.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : undefined;
+}
+
+/** The members of a place in a tool's parameters. */
+export const PLACE_PROPERTIES = {
+  x: { type: 'number' },
+  y: { type: 'number' },
+  width: { type: 'number' },
+  height: { type: 'number' },
+} as const;

@@ -1,8 +1,8 @@
 // A picture of one named window, whole, with its title bar, on whichever display it lies.
 import { type NativeImage, type Size, screen } from 'electron';
 import { messageOf } from '../../../common/error-text';
-import { between, ratioOf } from './display-picture';
-import type { Rectangle } from './rectangle';
+import { between, pngOf, ratioOf } from './display-picture';
+import { type Rectangle, rounded } from './rectangle';
 import { type Grab, grabScreen } from './screen-grab';
 import type { Monitor } from './system-calls';
 import {
@@ -43,6 +43,8 @@ export type WindowCapture = Context &
         buf: Buffer;
         /** The window's place on the virtual desktop. */
         bounds: Rectangle;
+        /** The part of it that the picture shows: what lies outside the display is missing. */
+        shown: Rectangle;
         /** Its place within the display's picture. */
         image_bounds: Rectangle;
         size: Size;
@@ -98,8 +100,9 @@ export async function captureWindow(params: TargetParams, opts: TargetOptions = 
   const bounds = isFullScreen ? { x: origin.x, y: origin.y, ...base } : window.rect;
   return {
     ok: true,
-    buf: picture.toPNG(),
+    buf: await pngOf(picture),
     bounds,
+    shown: placeOf(part, origin, ratio),
     image_bounds: part,
     size,
     window,
@@ -150,6 +153,15 @@ function partOf(rect: Rectangle, origin: Origin, ratio: { x: number; y: number }
   const height = between(top + Math.round(rect.height * ratio.y) - y, 2, size.height - y);
   return { x, y, width, height };
 }
+
+/** Where on the virtual desktop a part of the display's picture lies. */
+const placeOf = (part: Rectangle, origin: Origin, ratio: { x: number; y: number }) =>
+  rounded({
+    x: origin.x + part.x / ratio.x,
+    y: origin.y + part.y / ratio.y,
+    width: part.width / ratio.x,
+    height: part.height / ratio.y,
+  });
 
 const isWhole = (part: Rectangle, size: Size) => part.width === size.width && part.height === size.height;
 
