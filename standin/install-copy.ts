@@ -5,21 +5,27 @@ import { join } from 'node:path';
 
 const dist = join(__dirname, '..');
 
-/** `config` is the text of the copy's `config.json`. */
-export function installCopy(config: string) {
+/** `config` is the text of the copy's `config.json`. On a bare machine the program installs what it needs. */
+export function installCopy(config: string, { isBare = false } = {}) {
   const home = mkdtempSync(join(tmpdir(), 'program-'));
   cpSync(dist, join(home, 'dist'), { recursive: true });
   symlinkSync(join(dist, '..', 'node_modules'), join(home, 'node_modules'));
   writeFileSync(join(home, 'dist', 'app', 'config.json'), config);
-  // Stands for the portable Node.js, which would fetch a browser of 150 MB from the network.
-  const node = join(home, 'VQR', 'deps', 'node');
-  mkdirSync(node, { recursive: true });
-  writeFileSync(join(node, 'node.exe'), '#!/bin/sh\n', { mode: 0o755 });
+  if (!isBare) layNode(join(home, 'VQR', 'deps', 'node'));
 
   const { launch } = require(join(home, 'dist', 'standin', 'launch.js')) as typeof import('./launch');
   return {
     home,
     launch: (env: NodeJS.ProcessEnv) =>
-      launch({ env: { ...process.env, HOME: home, APPDATA: home, XDG_CONFIG_HOME: home, ...env } }),
+      launch({
+        env: { ...process.env, HOME: home, APPDATA: home, XDG_CONFIG_HOME: home, ...env },
+        installs: isBare,
+      }),
   };
+}
+
+/** Stands for the portable Node.js, which would fetch a browser of 150 MB from the network. */
+function layNode(folder: string): void {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'node.exe'), '#!/bin/sh\n', { mode: 0o755 });
 }

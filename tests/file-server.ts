@@ -5,7 +5,7 @@ import { mkdtempSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
 export interface ServedFile {
   body: Buffer;
@@ -36,7 +36,10 @@ export function makeCertificate() {
   return { key: readFileSync(key), cert: readFileSync(cert), certFile: cert };
 }
 
-/** Files may be exchanged while the server runs. */
+/**
+ * Files stand under their path, under their name alone, or under the path's first folder and their name. They may be
+ * exchanged while the server runs.
+ */
 export async function serveFiles(
   files: Record<string, Served | undefined>,
   certificate?: { key: Buffer; cert: Buffer },
@@ -47,7 +50,9 @@ export async function serveFiles(
     const path = decodeURI(request.url ?? '');
     const from = Number(/bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
     requests.push(from ? `${path} from ${from}` : path);
-    const served = files[path] ?? 404;
+    const [, folder] = path.split('/');
+    const name = basename(path);
+    const served = files[path] ?? files[`${folder}/${name}`] ?? files[name] ?? 404;
     if (served === 'silence') return;
     if (typeof served === 'number') reply.writeHead(served).end();
     else if (typeof served === 'string') reply.writeHead(302, { Location: served }).end();

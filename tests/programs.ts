@@ -5,13 +5,19 @@ import { delimiter, join } from 'node:path';
 import { vi } from 'vitest';
 
 /** File name to script; a script without a first line of its own runs in the shell. Answers their folder. */
-export function putPrograms(scripts: Record<string, string>): string {
+export function writePrograms(scripts: Record<string, string>): string {
   const folder = mkdtempSync(join(tmpdir(), 'programs-'));
   for (const [name, script] of Object.entries(scripts)) {
     writeFileSync(join(folder, name), script.startsWith('#!') ? script : `#!/bin/sh\n${script}\n`, {
       mode: 0o755,
     });
   }
+  return folder;
+}
+
+/** The same, in front of the test's own PATH. */
+export function putPrograms(scripts: Record<string, string>): string {
+  const folder = writePrograms(scripts);
   vi.stubEnv('PATH', folder + delimiter + process.env['PATH']);
   return folder;
 }

@@ -19,7 +19,10 @@ export interface ProgramOptions {
   config: string;
   /** Scripts of tests/e2e/faults/ that change the program before it runs. */
   faults?: string[];
-  env?: NodeJS.ProcessEnv;
+  /** Of a program in a home folder of its own. */
+  env?: NodeJS.ProcessEnv | ((home: string) => NodeJS.ProcessEnv);
+  /** The program installs what it needs. */
+  isBare?: boolean;
 }
 
 export type Program = Awaited<ReturnType<typeof startProgram>>;
@@ -32,8 +35,8 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-export async function startProgram({ config, faults = [], env = {} }: ProgramOptions) {
-  const { home, launch } = installCopy(config);
+export async function startProgram({ config, faults = [], env = {}, isBare }: ProgramOptions) {
+  const { home, launch } = installCopy(config, { isBare });
   const debuggingPort = await freePort();
   const open = (present = faults) =>
     launch({
@@ -41,7 +44,7 @@ export async function startProgram({ config, faults = [], env = {} }: ProgramOpt
       NODE_OPTIONS: ['../own-data-root', ...present.map(name => `faults/${name}`)]
         .map(name => `--require ${join(import.meta.dirname, `${name}.cjs`)}`)
         .join(' '),
-      ...env,
+      ...(typeof env === 'function' ? env(home) : env),
     });
   const program = open();
   let output = '';

@@ -101,7 +101,7 @@ async function download(options: DownloadOptions, slot: DownloadSlot): Promise<D
   };
 
   if (await isWholeDownload(destPath)) {
-    if (await fitsChecksum(destPath, url)) return finish(true);
+    if ((await fitsChecksum(destPath, url)) !== false) return finish(true);
     await removeDownload(destPath);
   }
   let reason = '';
@@ -111,7 +111,7 @@ async function download(options: DownloadOptions, slot: DownloadSlot): Promise<D
       ? { ok: false, reason: CANCELLED }
       : await fetchFrom(source, options, slot, meter.onBytes);
     if (result.ok) {
-      if (await fitsChecksum(destPath, url)) return finish(result.wasWhole);
+      if ((await fitsChecksum(destPath, url)) !== false) return finish(result.wasWhole);
       await removeDownload(destPath);
       reason = '文件校验未通过';
       continue;

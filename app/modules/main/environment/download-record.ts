@@ -65,10 +65,10 @@ const checksumOf = (url: string): string | undefined =>
 /** Two addresses of the same content lead to the same bytes. */
 export const contentOf = (url: string) => checksumOf(url) ?? pathOf(url).split('/').at(-1);
 
-/** Whether a file is what its maker publishes at an address. Without a checksum nothing speaks against it. */
-export async function fitsChecksum(file: string, url: string): Promise<boolean> {
+/** Whether a file is what its maker publishes at an address; no answer without a checksum. */
+export async function fitsChecksum(file: string, url: string): Promise<boolean | undefined> {
   const expected = checksumOf(url);
-  if (!expected) return true;
+  if (!expected) return undefined;
   const hash = createHash('sha256');
   await pipeline(createReadStream(file), hash);
   return hash.digest('hex') === expected;

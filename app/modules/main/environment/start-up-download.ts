@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { sleep } from '../../../common/sleep';
 import { fileSize } from '../files/file-kind';
-import { fitsChecksum, removeDownload } from './download-record';
+import { contentOf, fitsChecksum, removeDownload, resumePoint } from './download-record';
 import { fetchFile } from './fetch-file';
 
 export type DownloadResult = { ok: true } | { ok: false; reason: string };
@@ -47,23 +47,23 @@ export async function _downloadOne(
 /** `isFinal`: another try at this source would bring the same. */
 type Try = { ok: true } | { ok: false; reason: string; isFinal?: boolean };
 
-/** A wrong file is deleted. What was there before may have been its wrong part. */
+/** A wrong file is deleted. The part that was there before may be to blame. */
 async function tryOnce(
   url: string,
   destPath: string,
   isSound: (file: string) => Promise<boolean>,
   onProgress?: (percent: number) => void,
 ): Promise<Try> {
-  const hadPart = sizeOf(destPath) > 0;
+  const goesOn = (await resumePoint(destPath, contentOf(url))) > 0;
   const result = await _downloadOne(url, destPath, onProgress);
   if (!result.ok) return result;
-  const isRight = async () => (await fitsChecksum(destPath, url)) && (await isSound(destPath));
+  const isRight = async () => (await fitsChecksum(destPath, url)) ?? (await isSound(destPath));
   if (await isRight().catch(() => false)) return result;
   await removeDownload(destPath);
-  return { ok: false, reason: '文件校验未通过', isFinal: !hadPart };
+  return { ok: false, reason: '文件校验未通过', isFinal: !goesOn };
 }
 
-/** `isSound` judges the file beside its checksum, which some have not. */
+/** `isSound` judges what has no checksum. */
 export async function _downloadWithResume(
   urls: readonly string[],
   destPath: string,

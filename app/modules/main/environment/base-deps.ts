@@ -1,0 +1,146 @@
+// The runtimes that the tools stand on: where each comes from, how it is installed, and what shows that it is there.
+import { join } from 'node:path';
+import {
+  COS_BASE,
+  FFMPEG_BUILDS,
+  GITHUB,
+  GITHUB_ACCELERATOR,
+  MICROSOFT_LINKS,
+  NODE_SITE,
+  NPM_MIRROR,
+  NPM_MIRROR_DOWNLOADS,
+  SEVEN_ZIP_SITE,
+} from '../../../settings';
+import { isWholeArchive } from './archive';
+import {
+  installPortable,
+  installSevenZip,
+  isRunnable,
+  isSignedByMicrosoft,
+  onlyFolderIn,
+  type PortableProgram,
+  runElevated,
+} from './install-methods';
+
+export interface BaseDep {
+  id: string;
+  name: string;
+  /** Below the deps folder: the program whose presence shows a portable copy. */
+  probe?: readonly string[];
+  kind: 'zip' | 'exe';
+  urls: readonly string[];
+  /** Judges a download for which no checksum is published. */
+  isSound(file: string): Promise<boolean>;
+  install(file: string, depsDir: string): Promise<boolean | { ok: boolean; why: string }>;
+}
+
+const accelerated = (address: string) => [`${GITHUB_ACCELERATOR}/${address}`, address];
+
+const PYTHON = 'cpython-3.12.7+20241016-x86_64-pc-windows-msvc-install_only.tar.gz';
+const NODE = 'node-v24.15.0-win-x64';
+const FFMPEG = 'ffmpeg-n8.1-latest-win64-gpl-8.1.zip';
+const GIT = 'MinGit-2.55.0.2-64-bit.zip';
+
+/** For runtimes whose installs tell only whether they worked; the reason is in the log. */
+const portable = (program: PortableProgram) => async (archive: string, depsDir: string) => {
+  const problem = await installPortable(archive, depsDir, program);
+  if (problem) console.warn(`[deps-selfheal] ${program.name}: ${problem}`);
+  return !problem;
+};
+
+/** In the order in which they are reported and installed. */
+export const BASE_DEPS: readonly BaseDep[] = [
+  {
+    id: 'python',
+    name: 'Python 3.12',
+    probe: ['python', 'python.exe'],
+    kind: 'zip',
+    urls: [
+      `${COS_BASE}pbs-python-3.12.7.zip`,
+      `${NPM_MIRROR}/-/binary/python-build-standalone/20241016/${PYTHON}`,
+      ...accelerated(`${GITHUB}/astral-sh/python-build-standalone/releases/download/20241016/${PYTHON}`),
+    ],
+    isSound: isWholeArchive,
+    async install(archive, depsDir) {
+      const why = await installPortable(archive, depsDir, {
+        name: 'Python',
+        target: 'python',
+        within: unpacked => join(unpacked, 'python'),
+        program: ['python.exe'],
+        versionSwitch: '--version',
+        replaces: true,
+      });
+      return { ok: !why, why };
+    },
+  },
+  {
+    id: 'node',
+    name: 'Node.js 24 (npm)',
+    probe: ['node', 'node.exe'],
+    kind: 'zip',
+    urls: [
+      `${COS_BASE}${NODE}.zip`,
+      `${NPM_MIRROR_DOWNLOADS}/node/v24.15.0/${NODE}.zip`,
+      `${NODE_SITE}/dist/v24.15.0/${NODE}.zip`,
+    ],
+    isSound: isWholeArchive,
+    install: portable({
+      name: 'Node.js',
+      target: 'node',
+      within: unpacked => join(unpacked, NODE),
+      program: ['node.exe'],
+      versionSwitch: '--version',
+    }),
+  },
+  {
+    id: 'ffmpeg',
+    name: 'FFmpeg',
+    probe: ['ffmpeg', 'ffmpeg.exe'],
+    kind: 'zip',
+    urls: [
+      `${COS_BASE}${FFMPEG}`,
+      ...accelerated(`${GITHUB}/BtbN/FFmpeg-Builds/releases/download/latest/${FFMPEG}`),
+      `${FFMPEG_BUILDS}/ffmpeg/builds/ffmpeg-release-essentials.zip`,
+    ],
+    isSound: isWholeArchive,
+    install: portable({
+      name: 'FFmpeg',
+      target: 'ffmpeg',
+      within: unpacked => join(onlyFolderIn(unpacked), 'bin'),
+      program: ['ffmpeg.exe'],
+      versionSwitch: '-version',
+    }),
+  },
+  {
+    id: 'git',
+    name: 'Git (MinGit)',
+    probe: ['git', 'cmd', 'git.exe'],
+    kind: 'zip',
+    urls: [`${COS_BASE}${GIT}`, `${GITHUB}/git-for-windows/git/releases/download/v2.55.0.windows.2/${GIT}`],
+    isSound: isWholeArchive,
+    install: portable({
+      name: 'Git',
+      target: 'git',
+      within: onlyFolderIn,
+      program: ['cmd', 'git.exe'],
+      versionSwitch: '--version',
+    }),
+  },
+  {
+    id: '7z',
+    name: '7-Zip (7zr)',
+    probe: ['7z', '7zr.exe'],
+    kind: 'exe',
+    urls: [`${COS_BASE}7zr.exe`, `${SEVEN_ZIP_SITE}/a/7zr.exe`],
+    isSound: isRunnable,
+    install: installSevenZip,
+  },
+  {
+    id: 'vcredist',
+    name: 'VC++ 运行库',
+    kind: 'exe',
+    urls: [`${COS_BASE}vc_redist.x64.exe`, `${MICROSOFT_LINKS}/vs/17/release/vc_redist.x64.exe`],
+    isSound: isSignedByMicrosoft,
+    install: runElevated,
+  },
+];

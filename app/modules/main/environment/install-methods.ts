@@ -1,0 +1,103 @@
+// How a downloaded runtime gets into the deps folder, or into the system.
+import { readdirSync } from 'node:fs';
+import { chmod, mkdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf } from '../../../common/error-text';
+import { isFile, isFolder } from '../files/file-kind';
+import { replaceFile } from '../files/replace-file';
+import { psLiteral } from '../processes/pwsh-resolver';
+import { runChild } from '../processes/run-child';
+import { unpack } from './archive';
+import { placeFolder } from './place-folder';
+
+const ANSWER_MS = 20_000;
+const SIGNATURE_MS = 60_000;
+const INSTALLER_MS = 900_000;
+
+export interface PortableProgram {
+  name: string;
+  /** Its folder below the deps folder. */
+  target: string;
+  /** The folder in the unpacked archive that becomes it. */
+  within(unpacked: string): string;
+  /** The program in that folder, and the switch that makes it tell its version. */
+  program: readonly string[];
+  versionSwitch: string;
+  /** What an earlier install left in the target goes. */
+  replaces?: boolean;
+}
+
+/** Many archives hold one folder with everything in it. */
+export function onlyFolderIn(folder: string): string {
+  const [name, ...others] = readdirSync(folder);
+  const inner = join(folder, name ?? '');
+  return others.length === 0 && isFolder(inner) ? inner : folder;
+}
+
+/**
+ * Unpacks aside and tries the program there: what is in place counts as installed from then on. Answers why it could
+ * not be installed; nothing when it is.
+ */
+export async function installPortable(
+  archive: string,
+  depsDir: string,
+  portable: PortableProgram,
+): Promise<string> {
+  const { target, program } = portable;
+  const aside = join(depsDir, `_${target}_tmp`);
+  const removeAside = () => rm(aside, { recursive: true, force: true });
+  try {
+    await removeAside();
+    const problem = await unpack(archive, aside);
+    if (problem) return problem;
+    const source = portable.within(aside);
+    if (!isFile(join(source, ...program))) {
+      return `解压成功但未见 ${[target, ...program].join('/')}（布局异常）`;
+    }
+    const { code, stderr } = await runChild(join(source, ...program), [portable.versionSwitch], {
+      timeoutMs: ANSWER_MS,
+    });
+    if (code !== 0) {
+      const detail = `退出码 ${code} ${stderr.trim().slice(0, 120)}`.trim();
+      return `便携 ${portable.name} 落地但跑不起来(${detail})`;
+    }
+    if (portable.replaces) await rm(join(depsDir, target), { recursive: true, force: true });
+    await placeFolder(source, join(depsDir, target), program);
+    return '';
+  } catch (error) {
+    return messageOf(error, '平移失败');
+  } finally {
+    await removeAside().catch(() => {});
+  }
+}
+
+/** A download that is the program itself. */
+export async function isRunnable(file: string): Promise<boolean> {
+  // Where files have such a mark, only marked ones run.
+  await chmod(file, 0o755);
+  return (await runChild(file, [], { timeoutMs: ANSWER_MS })).code === 0;
+}
+
+export async function installSevenZip(file: string, depsDir: string): Promise<boolean> {
+  await mkdir(join(depsDir, '7z'), { recursive: true });
+  await replaceFile(join(depsDir, '7z', '7zr.exe'), await readFile(file), { mode: 0o755 });
+  return true;
+}
+
+const runPowerShell = async (script: string, timeoutMs: number) =>
+  (await runChild('powershell', ['-NoProfile', '-Command', script], { timeoutMs, maxBytes: 0 })).code === 0;
+
+export const isSignedByMicrosoft = (file: string) =>
+  runPowerShell(
+    `$signature = Get-AuthenticodeSignature -LiteralPath ${psLiteral(file)}; ` +
+      "if ($signature.Status -ne 'Valid' -or " +
+      "$signature.SignerCertificate.Subject -notlike '*, O=Microsoft Corporation, *') { exit 1 }",
+    SIGNATURE_MS,
+  );
+
+/** Windows asks the user for consent; a refusal is a failure. */
+export const runElevated = (installer: string) =>
+  runPowerShell(
+    `Start-Process -FilePath ${psLiteral(installer)} -ArgumentList '/quiet','/norestart' -Verb RunAs -Wait`,
+    INSTALLER_MS,
+  );

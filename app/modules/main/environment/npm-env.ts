@@ -1,0 +1,44 @@
+// The npm of the portable Node.js: where it lies, and an environment in which no setting of the user's own npm stops it.
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { app } from 'electron';
+import { attempt } from '../../../common/attempt';
+import { programDir } from '../../../program';
+
+const SETTINGS = ['cache', 'prefix', 'userconfig', 'tmp'].map(name => `npm_config_${name}`);
+
+/** To be handed whole to the child. The user's own npm runs in the unchanged environment instead. */
+export function npmEnvFor(depsDir?: string): NodeJS.ProcessEnv {
+  if (!depsDir) return process.env;
+  const [cache, temporary] = [join(depsDir, 'npm-cache'), join(depsDir, 'npm-tmp')];
+  for (const folder of [cache, temporary]) attempt(() => mkdirSync(folder, { recursive: true }));
+  const env = { ...process.env };
+  // npm takes an empty value for an empty path, and Windows may have the names in either case.
+  for (const name of SETTINGS) {
+    delete env[name];
+    delete env[name.toUpperCase()];
+  }
+  return {
+    ...env,
+    npm_config_cache: cache,
+    npm_config_tmp: temporary,
+    npm_config_update_notifier: 'false',
+    npm_config_fund: 'false',
+    npm_config_audit: 'false',
+  };
+}
+
+export interface PortableNpm {
+  node: string;
+  script: string;
+}
+
+/** None while one of its two files is missing. */
+export function findPortableNpm(depsDir: string): PortableNpm | undefined {
+  const node = join(depsDir, 'node', 'node.exe');
+  const script = join(depsDir, 'node', 'node_modules', 'npm', 'bin', 'npm-cli.js');
+  return existsSync(node) && existsSync(script) ? { node, script } : undefined;
+}
+
+/** The folder with the program's package manifest and its `node_modules`: a build lies two folders below. */
+export const getProgramRoot = () => (app.isPackaged ? programDir : join(programDir, '..', '..'));

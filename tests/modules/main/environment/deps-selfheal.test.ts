@@ -1,0 +1,192 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { globalAgent } from 'node:https';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { type FileServer, makeCertificate, serveFiles } from '../../../file-server';
+import {
+  BARE_MACHINE,
+  bareMachine,
+  FFMPEG,
+  GIT,
+  makeRuntimes,
+  NODE,
+  PYTHON_TAR,
+  PYTHON_ZIP,
+} from '../../../portable-runtimes';
+import { putPrograms } from '../../../programs';
+
+type SelfHeal = typeof import('../../../../app/modules/main/environment/deps-selfheal');
+
+const { files, checksums } = makeRuntimes();
+let server: FileServer;
+let heal: SelfHeal;
+let deps: string;
+let splash: string[];
+let log: string[];
+
+beforeAll(async () => {
+  const certificate = makeCertificate();
+  globalAgent.options.ca = certificate.cert;
+  server = await serveFiles({}, certificate);
+  const home = mkdtempSync(join(tmpdir(), 'sources-'));
+  symlinkSync(join(import.meta.dirname, '..', '..', '..', '..', 'dist'), join(home, 'dist'));
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('LOCAL_SOURCES', server.url);
+  vi.stubEnv('LOCAL_CHECKSUMS', JSON.stringify(checksums));
+  createRequire(import.meta.url)('../../../e2e/faults/local-sources.cjs');
+  heal = await import('../../../../app/modules/main/environment/deps-selfheal');
+});
+afterAll(() => server.close());
+
+beforeEach(() => {
+  vi.unstubAllEnvs();
+  const home = mkdtempSync(join(tmpdir(), "o'neil-"));
+  for (const [name, value] of Object.entries(bareMachine(home))) vi.stubEnv(name, value);
+  vi.stubEnv('APPDATA', home);
+  putPrograms(BARE_MACHINE);
+  deps = heal.getDepsDir();
+  [splash, log] = [[], []];
+  server.requests.length = 0;
+  for (const name of Object.keys(server.files)) delete server.files[name];
+  Object.assign(server.files, files);
+  // The pauses between tries are short enough to be told from limits.
+  const { setTimeout: wait } = globalThis;
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((action: () => void, ms = 0) =>
+    wait(action, ms <= 1000 ? 0 : ms)) as typeof setTimeout);
+});
+
+const selfHeal = () =>
+  heal.selfHealBaseDeps({
+    splashSend: (...status) => splash.push(status.join('|')),
+    log: (...entry) => log.push(entry.join(' ')),
+  });
+
+it('installs all runtimes on a bare machine, and nothing at the next start', async () => {
+  expect(await selfHeal()).toBe(true);
+  expect(log).toEqual(heal.BASE_DEPS.map(({ name }) => `信息 自愈 ${name} 安装完成`));
+  expect(splash.filter(line => line.includes('|ok|'))).toEqual([
+    'Python 3.12 已就绪|ok|35|python',
+    'Node.js 24 (npm) 已就绪|ok|50|node',
+    'FFmpeg 已就绪|ok|65|ffmpeg',
+    'Git (MinGit) 已就绪|ok|78|git',
+    '7-Zip (7zr) 已就绪|ok|86|7z',
+    'VC++ 运行库 已就绪|ok|95|vcredist',
+  ]);
+  expect(readdirSync(deps).sort()).toEqual(
+    ['7z', 'ffmpeg', 'git', 'node', 'python', ...heal.BASE_DEPS.map(({ id }) => `${id}.done`)].sort(),
+  );
+
+  server.requests.length = 0;
+  splash.length = 0;
+  // Nothing is asked: neither the registry nor PATH.
+  vi.stubEnv('PATH', '/nowhere');
+  expect(await selfHeal()).toBe(false);
+  expect(splash).toHaveLength(7);
+  expect(splash.at(-1)).toBe('基础依赖已就绪|ok|20');
+  expect(server.requests).toEqual([]);
+});
+
+/** Which host was asked for a whole file or the rest of one. */
+const asked = () => server.requests.map(request => request.replace(/^\/([^/]+).*?( from)?( \d+)?$/, '$1$2'));
+
+it('passes sources that lie, break off or have another build, and goes on with the same file only', async () => {
+  const half = 1.2 * 1024 * 1024;
+  Object.assign(server.files, {
+    [`files.velquor.example/${PYTHON_ZIP}`]: { body: files[PYTHON_ZIP], cutAt: half },
+    [`registry.npmmirror.com/${PYTHON_TAR}`]: Buffer.from('<html>Log in first</html>'),
+    [`gh-proxy.com/${PYTHON_TAR}`]: { body: files[PYTHON_TAR], cutAt: half },
+  });
+  const texts: string[] = [];
+  const onMsg = (text: string) => texts.push(text);
+  expect(await heal.installOneDep('python', { onMsg })).toEqual({ ok: true, already: false });
+  expect(asked()).toEqual([
+    'files.velquor.example',
+    'files.velquor.example from',
+    'registry.npmmirror.com',
+    'gh-proxy.com',
+    'gh-proxy.com from',
+    'github.com from',
+  ]);
+  expect(texts).toContain('正在安装必要依赖（Python 3.12）该源不可用(文件校验未通过)，切换备用源…');
+  expect(
+    readFileSync(join(deps, '.tmp', 'download.log'), 'utf8')
+      .trim()
+      .split('\n'),
+  ).toHaveLength(5);
+});
+
+it('installs nothing whose content is damaged or that nobody has signed', async () => {
+  const damaged = Buffer.from(files[FFMPEG]!);
+  damaged[damaged.length / 2] ^= 1;
+  server.files[FFMPEG] = damaged;
+  server.files['ffmpeg-release-essentials.zip'] = 404;
+  expect(await heal.installOneDep('ffmpeg')).toMatchObject({ error: '下载失败(服务端返回 HTTP 404)' });
+  server.files['vc_redist.x64.exe'] = Buffer.from('touch "$HOME/vc-ran"');
+  expect(await heal.installOneDep('vcredist')).toMatchObject({ error: '下载失败(文件校验未通过)' });
+  expect(readdirSync(deps)).toEqual(['.tmp']);
+  expect(existsSync(join(process.env['HOME']!, 'vc-ran'))).toBe(false);
+});
+
+it('gives up a part that no source goes on with', async () => {
+  mkdirSync(join(deps, '.tmp'), { recursive: true });
+  writeFileSync(join(deps, '.tmp', 'node.zip'), files[`${NODE}.zip`]!.subarray(0, 1.1 * 1024 * 1024));
+  server.files[`${NODE}.zip`] = { body: files[`${NODE}.zip`]!, ignoresRange: true };
+  expect(await heal.installOneDep('node')).toEqual({ ok: true, already: false });
+});
+
+it('leaves what has arrived for the next start while something is missing', async () => {
+  for (const name of Object.keys(files)) server.files[name] = 404;
+  server.files[GIT] = files[GIT];
+  expect(await selfHeal()).toBe(true);
+  expect(splash).toContain('FFmpeg 安装失败（可进环境面板重试）|err|65|ffmpeg');
+  expect(log).toContain('警告 自愈 FFmpeg 安装失败: 下载失败(服务端返回 HTTP 404)');
+  expect(existsSync(join(deps, '.tmp', 'download.log'))).toBe(true);
+  Object.assign(server.files, files);
+  expect(await selfHeal()).toBe(true);
+  expect(existsSync(join(deps, '.tmp'))).toBe(false);
+});
+
+it.each([
+  ['python', 'a placeholder of the Store', { 'WindowsApps/python.exe': 'echo Python' }, false],
+  ['python', 'one behind it', { 'WindowsApps/python.exe': 'exit 9', 'real/python.exe': 'echo Python' }, true],
+  ['node', 'a program that says nothing', { 'node.exe': '' }, false],
+  ['git', 'any Git', { 'git.exe': 'exit 1' }, true],
+])('looks for %s on the machine: %s', async (id, _name, programs, already) => {
+  const folder = mkdtempSync(join(tmpdir(), 'machine-'));
+  const found = Object.entries(programs).map(([name, script]) => {
+    const program = join(folder, name);
+    mkdirSync(dirname(program), { recursive: true });
+    writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    return program;
+  });
+  putPrograms({ where: `printf '%s\\n' ${found.join(' ')}` });
+  expect(await heal.installOneDep(id)).toEqual({ ok: true, already });
+});
+
+it('installs a runtime once for two who ask', async () => {
+  const replies = await Promise.all([heal.installOneDep('7z'), heal.installOneDep('7z')]);
+  expect(replies).toEqual([
+    { ok: true, already: false },
+    { ok: true, already: true },
+  ]);
+  expect(await heal.installOneDep('java')).toEqual({ ok: false, already: false, error: '未知底座: java' });
+});
+
+it('puts the runtimes in front of PATH, once', () => {
+  const node = join(deps, 'node');
+  vi.stubEnv('PATH', ['/first', '', node].join(delimiter));
+  heal.injectDepsToPath();
+  heal.injectDepsToPath();
+  const added = [['7z'], ['git', 'cmd'], ['python'], ['ffmpeg']].map(way => join(deps, ...way));
+  expect(process.env['PATH']).toBe([...added, '/first', node].join(delimiter));
+});
