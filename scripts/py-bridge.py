@@ -8,6 +8,7 @@ import bridge_output
 import bridge_process
 from bridge_ocr import rapid_ocr
 from bridge_system import check_system_tool, disk_space, system_info
+from bridge_tray import tray_scan
 from bridge_video import video_op
 
 COMMANDS = {
@@ -16,6 +17,7 @@ COMMANDS = {
     "disk_space": disk_space,
     "system_info": system_info,
     "rapid_ocr": rapid_ocr,
+    "tray_scan": tray_scan,
     "video_op": video_op,
 }
 
@@ -23,7 +25,7 @@ COMMANDS = {
 LONG_COMMANDS = ["video_op"]
 
 NOT_PROVIDED = {
-    "tray_scan", "video_thumbnail", "video_extract_last_frame", "check_gpu_status", "check_vcredist",
+    "video_thumbnail", "video_extract_last_frame", "check_gpu_status", "check_vcredist",
     "fix_cpp_runtime", "check_comfyui", "cuda_compat", "check_pytorch", "check_rapidocr", "check_video_deps",
     "check_hyperframes", "check_office_doc", "check_libreoffice",
 }

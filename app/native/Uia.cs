@@ -1,11 +1,13 @@
 using System;
 
-// Tells which control lies at a point of the screen, and where the pointer is: `POINT <x> <y>` and `CUR`.
+// Tells which control lies at a point of the screen, where the pointer is, and which icons are beside the clock:
+// `POINT <x> <y>`, `CUR` and `TRAY`, one a line, or a single one as the argument.
 public static class Uia {
   public static int Main(string[] arguments) {
     Program.EndWithParent();
     Input.UsePhysicalPixels();
-    Program.AnswerLines(Answer);
+    if (arguments.Length > 0) Program.Out.WriteLine(Answer(arguments[0]));
+    else Program.AnswerLines(Answer);
     return 0;
   }
 
@@ -15,6 +17,7 @@ public static class Uia {
       ScreenPoint cursor = Input.Cursor();
       return "CUR|" + cursor.X + "|" + cursor.Y;
     }
+    if (words[0] == "TRAY") return "TRAY|" + Tray.Describe();
     try {
       return "ELEM|" + Describe(new ScreenPoint { X = int.Parse(words[1]), Y = int.Parse(words[2]) });
     } catch (Exception failure) {
