@@ -10,7 +10,7 @@ const sources = fileURLToPath(new URL('../app/native/', import.meta.url));
 const standin = fileURLToPath(new URL('../standin/desktop/helper', import.meta.url));
 
 /** Program -> the class that it starts with. */
-const HELPERS = { uia: 'Uia', hook: 'Hook', replay: 'Replay', capture: 'Capture', type: 'Typing' };
+export const HELPERS = { uia: 'Uia', hook: 'Hook', replay: 'Replay', capture: 'Capture', type: 'Typing' };
 export const helperFiles = Object.keys(HELPERS).map(name => `${name}.exe`);
 
 const isWindows = process.platform === 'win32';

@@ -2,7 +2,7 @@
 // With filters it runs only the tests that they name, and only here.
 import { spawnSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
-import { install } from './install.mjs';
+import { install, installSystemPackages } from './install.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const filters = process.argv.slice(2);
@@ -16,6 +16,12 @@ function check(program, args) {
 }
 
 install();
+try {
+  // For the C# of the program's scripts, which stays untested without it.
+  installSystemPackages({ 'mono-mcs': 'mcs' });
+} catch (error) {
+  console.warn(error.message);
+}
 const { build } = await import('./build.mjs');
 await build();
 check('typescript/bin/tsc', ['-p', 'tsconfig.tests.json']);
@@ -23,5 +29,5 @@ check('@biomejs/biome/bin/biome', ['check']);
 
 const isWell = run('vitest/vitest.mjs', ['run', ...filters]);
 const { testUnderWindows } = await import('./wine/test.mjs');
-const isWellUnderWindows = process.platform === 'win32' || filters.length > 0 || testUnderWindows();
+const isWellUnderWindows = process.platform === 'win32' || filters.length > 0 || (await testUnderWindows());
 process.exitCode = isWell && isWellUnderWindows ? 0 : 1;

@@ -4,6 +4,7 @@ import { closeSync, openSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { buildIfStale } from '../build.mjs';
+import { openDesktop } from './desktop.mjs';
 import { environment, folder, prepare, run, windowsNode, windowsPath } from './prepare.mjs';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -18,12 +19,13 @@ function countsIn(report) {
 }
 
 /** Answers whether all is well: also when there is no Windows to test under, which it says. */
-export function testUnderWindows(filters = []) {
+export async function testUnderWindows(filters = []) {
   const obstacle = prepare();
   if (obstacle) {
     console.log(`Windows: all tests skipped, because ${obstacle}.`);
     return true;
   }
+  const { DISPLAY, close } = await openDesktop();
   console.log('Running the tests under Windows...');
   // Through a file: a pipe from wine may stay open after the end.
   const reportFile = join(folder, 'report.txt');
@@ -34,7 +36,7 @@ export function testUnderWindows(filters = []) {
     [windowsNode, 'node_modules/vitest/vitest.mjs', 'run', '--no-color', '--reporter=dot', ...filters],
     {
       cwd: root,
-      env: { ...environment, NODE_OPTIONS: `--require "${sockets}"` },
+      env: { ...environment, NODE_OPTIONS: `--require "${sockets}"`, DISPLAY },
       stdio: ['ignore', output, output],
       timeout: LIMIT_MS,
       killSignal: 'SIGKILL',
@@ -42,6 +44,7 @@ export function testUnderWindows(filters = []) {
   );
   closeSync(output);
   run('wineserver', ['--kill']);
+  close();
   const report = readFileSync(reportFile, 'utf8');
   if (status !== 0) console.log(report, "\nA test that can't run on Windows says so itself: see README.md.");
   console.log(`Windows: ${countsIn(report) ?? error?.message ?? 'the tests did not run'}`);
@@ -50,5 +53,5 @@ export function testUnderWindows(filters = []) {
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
   await buildIfStale();
-  process.exitCode = testUnderWindows(process.argv.slice(2)) ? 0 : 1;
+  process.exitCode = (await testUnderWindows(process.argv.slice(2))) ? 0 : 1;
 }

@@ -1,5 +1,5 @@
-// Runs a helper program of the same name in Windows' own .NET runtime, of which wine starts none by itself. It lies
-// where that runtime lies.
+// Runs a helper program in Windows' own .NET runtime, of which wine starts none by itself. It lies where that runtime
+// lies, and goes by its own name; called powershell, by that of the script which it gets.
 #include <stdio.h>
 #include <windows.h>
 
@@ -10,12 +10,20 @@ int wmain(int count, WCHAR **given) {
   GetModuleFileNameW(NULL, folder, MAX_PATH);
   WCHAR *name = wcsrchr(folder, '\\') + 1;
   name[-1] = 0;
+  int own = 1;
+  if (lstrcmpiW(name, L"powershell.exe") == 0) {
+    while (own < count && lstrcmpiW(given[own], L"-File") != 0) own++;
+    if (own + 1 >= count) return 0;
+    name = wcsrchr(given[own + 1], '\\') + 1;
+    own += 2;
+  }
+  *wcsrchr(name, '.') = 0;
   swprintf(library, MAX_PATH, L"%ls\\host\\fxr\\2.0.0\\hostfxr.dll", folder);
-  swprintf(program, MAX_PATH, L"%ls\\helpers\\%ls", folder, name);
+  swprintf(program, MAX_PATH, L"%ls\\helpers\\%ls.exe", folder, name);
   swprintf(settings, MAX_PATH, L"%ls\\helpers\\runtime.json", folder);
   const WCHAR *arguments[32] = {L"dotnet", L"exec", L"--runtimeconfig", settings, program};
-  int own = 5;
-  for (int i = 1; i < count && own < 32; i++) arguments[own++] = given[i];
+  int all = 5;
+  while (own < count && all < 32) arguments[all++] = given[own++];
   RunProgram run = (RunProgram)GetProcAddress(LoadLibraryW(library), "hostfxr_main");
-  return run ? run(own, arguments) : 1;
+  return run ? run(all, arguments) : 1;
 }

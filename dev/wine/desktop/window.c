@@ -20,6 +20,8 @@ static LRESULT CALLBACK onMessage(HWND window, UINT message, WPARAM first, LPARA
     case WM_COMMAND: if (LOWORD(first) > 101) tell(window, L"button %d", LOWORD(first), 0); return 0;
     case WM_LBUTTONDOWN: pressedAt = (POINT){x, y}; return 0;
     case WM_LBUTTONUP:
+      // The end of a double click.
+      if (pressedAt.x < 0) return 0;
       if (x == pressedAt.x && y == pressedAt.y) tell(window, L"click %d,%d", x, y);
       else tell(window, L"drag by %d,%d", x - pressedAt.x, y - pressedAt.y);
       return 0;

@@ -1,0 +1,60 @@
+// The desktop of the tests' Windows: real windows, and the program laid out with its helpers like an installed one.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, rmdirSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { attempt } from '../../app/common/attempt';
+
+const program = join(import.meta.dirname, '..', '..', 'node_modules', '.cache', 'windows', 'program');
+
+/** False where no screen or no compiler could be had. */
+export const hasDesktop = existsSync(join(program, 'native_bin', 'replay.exe'));
+
+/** What wine has by this name runs nothing. */
+process.env['PATH'] = join(program, 'native_bin') + delimiter + process.env['PATH'];
+
+/** A module of the installed program, by its path in the program folder. */
+export const load = <Module>(path: string) => require(join(program, 'app', path)) as Module;
+
+/** There is one mouse and one foreground window, so test files take turns. Answers how to give the desktop back. */
+export async function takeDesktop(): Promise<() => void> {
+  const turn = join(program, 'in-use');
+  const isMine = () =>
+    attempt(() => {
+      mkdirSync(turn);
+      return true;
+    });
+  await until(isMine);
+  return () => rmdirSync(turn);
+}
+
+const opened: ChildProcess[] = [];
+
+/** Opens a window of 400 × 300 pixels that tells in its title what is done to it. */
+export function openWindow(title: string, left: number, top: number, extraButtons = 0): ChildProcess {
+  const args = [title, left, top, extraButtons].map(String);
+  const window = spawn(join(program, 'window.exe'), args, { stdio: 'ignore' });
+  opened.push(window);
+  return window;
+}
+
+export function openProgram(command: string, ...args: string[]): ChildProcess {
+  const child = spawn(command, args, { stdio: 'ignore' });
+  opened.push(child);
+  return child;
+}
+
+export function closeAll(): void {
+  for (const child of opened.splice(0)) child.kill();
+}
+
+/** Asks again until there is an answer. */
+export async function until<Answer>(
+  ask: () => Answer | Promise<Answer>,
+): Promise<NonNullable<Awaited<Answer>>> {
+  for (;;) {
+    const answer = await ask();
+    if (answer) return answer as NonNullable<Awaited<Answer>>;
+    await sleep(20);
+  }
+}
