@@ -156,3 +156,12 @@ export interface RecordedScript {
   /** Only people write it. */
   targetApp?: string;
 }
+
+const MAX_NAME_LENGTH = 60;
+
+/** The name of a script or of its folder. Neither dots nor separators survive, so it leads nowhere else. */
+export const cleanName = (name: unknown): string =>
+  String(name ?? '')
+    .trim()
+    .replace(/[^A-Za-z0-9_\-\u4e00-\u9fa5]/g, '_')
+    .slice(0, MAX_NAME_LENGTH);

@@ -6,7 +6,7 @@ import type { Failure } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
-import type { RecordedScript } from '../../../common/recorded-script';
+import { cleanName, type RecordedScript } from '../../../common/recorded-script';
 import { writeRecord } from '../files/json-file';
 import { renameWhenFreeSync } from '../files/rename';
 import { wayInside } from '../files/way-inside';
@@ -22,16 +22,7 @@ export interface ListedScript {
   description: string;
 }
 
-const MAX_NAME_LENGTH = 60;
-
-/** Neither dots nor separators survive, so a clean name leads nowhere else. */
-export const sanitizeName = (name: unknown): string =>
-  String(name ?? '')
-    .trim()
-    .replace(/[^A-Za-z0-9_\-\u4e00-\u9fa5]/g, '_')
-    .slice(0, MAX_NAME_LENGTH);
-
-export const sanitizeFolder = sanitizeName;
+export { cleanName as sanitizeFolder, cleanName as sanitizeName };
 
 const withoutEnding = (name: string) => name.replace(/\.json$/i, '');
 
@@ -39,12 +30,12 @@ const withoutEnding = (name: string) => name.replace(/\.json$/i, '');
 export function splitRel(rel: unknown): { folder: string; base: string } {
   const path = withoutEnding(String(rel ?? '').replaceAll('\\', '/'));
   const end = path.lastIndexOf('/');
-  return { folder: sanitizeFolder(path.slice(0, Math.max(end, 0))), base: path.slice(end + 1) };
+  return { folder: cleanName(path.slice(0, Math.max(end, 0))), base: path.slice(end + 1) };
 }
 
 const joinRel = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
 
-export const resolveDir = (folder: unknown): string => join(getScriptsDir(), sanitizeFolder(folder));
+export const resolveDir = (folder: unknown): string => join(getScriptsDir(), cleanName(folder));
 
 export function resolveScriptFile(rel: unknown): string {
   const { folder, base } = splitRel(rel);
@@ -74,7 +65,7 @@ function _isRealScript(content: unknown): content is Record<string, unknown> & {
 /** A folder that somebody else made may have a name under which no script of it could be opened. */
 const foldersIn = (root: string) =>
   readdirSync(root, { withFileTypes: true })
-    .filter(entry => entry.isDirectory() && sanitizeFolder(entry.name) === entry.name)
+    .filter(entry => entry.isDirectory() && cleanName(entry.name) === entry.name)
     .map(({ name }) => name);
 
 function scriptsIn(folder: string): ListedScript[] {
@@ -145,7 +136,7 @@ export function renameScript(
   newBase: unknown,
 ): { success: true; newName: string; renamedAnchors: number } | Failure {
   const { folder, base } = splitRel(oldRel);
-  const name = sanitizeName(withoutEnding(String(newBase ?? '')));
+  const name = cleanName(withoutEnding(String(newBase ?? '')));
   if (!base || !name) return failure('参数缺失或新名称不合法');
   const directory = resolveDir(folder);
   const from = join(directory, `${base}.json`);

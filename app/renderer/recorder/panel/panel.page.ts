@@ -32,7 +32,7 @@ async function insertKeys(): Promise<void> {
 }
 
 async function close(): Promise<void> {
-  await recorder.invoke('rpa-cancel-session');
+  await recorder.invoke('rpa-cancel-session').catch(() => {});
   await recorder.invoke('rpa-close-panel');
 }
 

@@ -1,5 +1,6 @@
 // Asks under which name, where and with what words a recording is saved.
 import type { RecorderChannels } from '../../../channels/recorder-pages';
+import { cleanName } from '../../../common/recorded-script';
 import { byId, create } from '../elements';
 import { toast, worked } from './notices';
 import { state } from './state';
@@ -7,20 +8,12 @@ import { state } from './state';
 declare const recorder: RecorderChannels<'panel'>;
 
 const NEW_FOLDER = '__new__';
-const MAX_NAME_LENGTH = 60;
 
 const form = byId<HTMLFormElement>('form');
 const folder = byId<HTMLSelectElement>('folder');
 const [name, newFolder, description] = ['name', 'newFolder', 'description'].map(id =>
   byId<HTMLInputElement>(id),
 ) as [HTMLInputElement, HTMLInputElement, HTMLInputElement];
-
-/** As the name will be in the recording folder. */
-const clean = ({ value }: HTMLInputElement) =>
-  value
-    .trim()
-    .replace(/[^A-Za-z0-9_\-\u4e00-\u9fa5]/g, '_')
-    .slice(0, MAX_NAME_LENGTH);
 
 async function _fillFolderSelect(): Promise<void> {
   const reply = await recorder.invoke('rpa-list-folders');
@@ -52,9 +45,9 @@ function refuse(text: string, field?: HTMLInputElement): void {
 }
 
 async function save(): Promise<void> {
-  const plainName = clean(name);
+  const plainName = cleanName(name.value);
   if (!plainName) return refuse('名称不能为空');
-  const chosen = folder.value === NEW_FOLDER ? clean(newFolder) : folder.value;
+  const chosen = folder.value === NEW_FOLDER ? cleanName(newFolder.value) : folder.value;
   if (!chosen && folder.value) return refuse('新文件夹名不能为空', newFolder);
   const words = description.value.trim();
   if (!words) return refuse('说明不能为空——写一句"这个脚本能干什么"', description);

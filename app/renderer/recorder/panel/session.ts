@@ -40,7 +40,8 @@ export async function fetchSession(): Promise<void> {
     byId<HTMLInputElement>('name').value = path.slice(end + 1);
   }
   if (session.description) byId<HTMLInputElement>('description').value = session.description;
-  if (session.editing) showRest();
   showSteps(session.steps ?? []);
-  if (!state.recording && !state.testRunning) allowRunAndSave(state.steps.length > 0);
+  if (state.recording || state.testRunning) return;
+  showRest();
+  allowRunAndSave(state.steps.length > 0);
 }
