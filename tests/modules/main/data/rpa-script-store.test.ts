@@ -55,7 +55,7 @@ it('lists scripts of the folder and one level below, and nothing else', () => {
     'duty.json': { steps: [{ text: 'x' }] },
     'list.json': [click],
     'broken.json': '{',
-    'B.JSON': { steps: [] },
+    'CAPITALS.JSON': { steps: [] },
     '朋友圈/点赞.json': { steps: [click] },
     '朋友圈/deeper/x.json': { steps: [click] },
     'not clean/x.json': { steps: [click] },
