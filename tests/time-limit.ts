@@ -25,3 +25,10 @@ export async function exceedTimeLimit<Result>(
     vi.useRealTimers();
   }
 }
+
+/** Pauses up to this length take no time. Limits are longer, and stay. */
+export function skipPauses(milliseconds: number): void {
+  const { setTimeout: wait } = globalThis;
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((action: () => void, ms = 0) =>
+    wait(action, ms <= milliseconds ? 0 : ms)) as typeof setTimeout);
+}

@@ -1,12 +1,13 @@
 // The downloads of the model library and the engines: large files that can be cancelled and gone on with at any time,
 // through the system's proxy.
 import type { ClientRequest } from 'node:http';
+import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
 import { takeTurn } from '../../../common/take-turn';
 import { MODEL_HUB, MODEL_HUB_MIRROR } from '../../../settings';
 import {
-  contentOf,
+  checksumOf,
   fitsChecksum,
   isWholeDownload,
   noteWhole,
@@ -54,6 +55,9 @@ function sourcesOf({ url, mirrors = [] }: DownloadOptions): string[] {
   const isOnHub = url.startsWith(`${MODEL_HUB}/`);
   return [...(isOnHub ? [url.replace(MODEL_HUB, MODEL_HUB_MIRROR)] : []), url, ...mirrors];
 }
+
+/** Models of different makers share their file names; mirrors have them under the same path. */
+const contentOf = (url: string) => checksumOf(url) ?? attempt(() => new URL(url).pathname);
 
 /** Tells how far a download is, ten times a second at most. */
 function createMeter(onProgress: DownloadOptions['onProgress']) {

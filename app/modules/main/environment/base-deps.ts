@@ -1,5 +1,4 @@
 // The runtimes that the tools stand on: where each comes from, how it is installed, and what shows that it is there.
-import { join } from 'node:path';
 import {
   COS_BASE,
   FFMPEG_BUILDS,
@@ -11,22 +10,15 @@ import {
   NPM_MIRROR_DOWNLOADS,
   SEVEN_ZIP_SITE,
 } from '../../../settings';
-import { isWholeArchive } from './archive';
-import {
-  installPortable,
-  installSevenZip,
-  isRunnable,
-  isSignedByMicrosoft,
-  onlyFolderIn,
-  type PortableProgram,
-  runElevated,
-} from './install-methods';
+import type { PortableProgram } from './install-methods';
 
 export interface BaseDep {
   id: string;
   name: string;
   /** Below the deps folder: the program whose presence shows a portable copy. */
   probe?: readonly string[];
+  /** The share of the splash's bar that its install moves. */
+  range: readonly [low: number, high: number];
   kind: 'zip' | 'exe';
   urls: readonly string[];
   /** Judges a download for which no checksum is published. */
@@ -41,18 +33,24 @@ const NODE = 'node-v24.15.0-win-x64';
 const FFMPEG = 'ffmpeg-n8.1-latest-win64-gpl-8.1.zip';
 const GIT = 'MinGit-2.55.0.2-64-bit.zip';
 
+/** Loaded by the first install: most starts find everything in place. */
+const methods = () => require('./install-methods') as typeof import('./install-methods');
+
 /** For runtimes whose installs tell only whether they worked; the reason is in the log. */
 const portable = (program: PortableProgram) => async (archive: string, depsDir: string) => {
-  const problem = await installPortable(archive, depsDir, program);
+  const problem = await methods().installPortable(archive, depsDir, program);
   if (problem) console.warn(`[deps-selfheal] ${program.name}: ${problem}`);
   return !problem;
 };
+
+const isWholeArchive = (file: string) => methods().isWholeArchive(file);
 
 /** In the order in which they are reported and installed. */
 export const BASE_DEPS: readonly BaseDep[] = [
   {
     id: 'python',
     name: 'Python 3.12',
+    range: [20, 35],
     probe: ['python', 'python.exe'],
     kind: 'zip',
     urls: [
@@ -62,10 +60,10 @@ export const BASE_DEPS: readonly BaseDep[] = [
     ],
     isSound: isWholeArchive,
     async install(archive, depsDir) {
-      const why = await installPortable(archive, depsDir, {
+      const why = await methods().installPortable(archive, depsDir, {
         name: 'Python',
         target: 'python',
-        within: unpacked => join(unpacked, 'python'),
+        top: 'python',
         program: ['python.exe'],
         versionSwitch: '--version',
         replaces: true,
@@ -76,6 +74,7 @@ export const BASE_DEPS: readonly BaseDep[] = [
   {
     id: 'node',
     name: 'Node.js 24 (npm)',
+    range: [35, 50],
     probe: ['node', 'node.exe'],
     kind: 'zip',
     urls: [
@@ -87,7 +86,7 @@ export const BASE_DEPS: readonly BaseDep[] = [
     install: portable({
       name: 'Node.js',
       target: 'node',
-      within: unpacked => join(unpacked, NODE),
+      top: NODE,
       program: ['node.exe'],
       versionSwitch: '--version',
     }),
@@ -95,6 +94,7 @@ export const BASE_DEPS: readonly BaseDep[] = [
   {
     id: 'ffmpeg',
     name: 'FFmpeg',
+    range: [50, 65],
     probe: ['ffmpeg', 'ffmpeg.exe'],
     kind: 'zip',
     urls: [
@@ -106,7 +106,7 @@ export const BASE_DEPS: readonly BaseDep[] = [
     install: portable({
       name: 'FFmpeg',
       target: 'ffmpeg',
-      within: unpacked => join(onlyFolderIn(unpacked), 'bin'),
+      inner: 'bin',
       program: ['ffmpeg.exe'],
       versionSwitch: '-version',
     }),
@@ -114,6 +114,7 @@ export const BASE_DEPS: readonly BaseDep[] = [
   {
     id: 'git',
     name: 'Git (MinGit)',
+    range: [65, 78],
     probe: ['git', 'cmd', 'git.exe'],
     kind: 'zip',
     urls: [`${COS_BASE}${GIT}`, `${GITHUB}/git-for-windows/git/releases/download/v2.55.0.windows.2/${GIT}`],
@@ -121,7 +122,6 @@ export const BASE_DEPS: readonly BaseDep[] = [
     install: portable({
       name: 'Git',
       target: 'git',
-      within: onlyFolderIn,
       program: ['cmd', 'git.exe'],
       versionSwitch: '--version',
     }),
@@ -129,18 +129,20 @@ export const BASE_DEPS: readonly BaseDep[] = [
   {
     id: '7z',
     name: '7-Zip (7zr)',
+    range: [78, 86],
     probe: ['7z', '7zr.exe'],
     kind: 'exe',
     urls: [`${COS_BASE}7zr.exe`, `${SEVEN_ZIP_SITE}/a/7zr.exe`],
-    isSound: isRunnable,
-    install: installSevenZip,
+    isSound: file => methods().isRunnable(file),
+    install: (file, depsDir) => methods().installSevenZip(file, depsDir),
   },
   {
     id: 'vcredist',
     name: 'VC++ 运行库',
+    range: [86, 95],
     kind: 'exe',
     urls: [`${COS_BASE}vc_redist.x64.exe`, `${MICROSOFT_LINKS}/vs/17/release/vc_redist.x64.exe`],
-    isSound: isSignedByMicrosoft,
-    install: runElevated,
+    isSound: file => methods().isSignedByMicrosoft(file),
+    install: file => methods().runElevated(file),
   },
 ];

@@ -59,10 +59,11 @@ export async function resumePoint(file: string, content?: string): Promise<numbe
 
 const pathOf = (url: string) => url.replace(/[?#].*/s, '');
 
-const checksumOf = (url: string): string | undefined =>
+/** As the maker publishes it; most have none. */
+export const checksumOf = (url: string): string | undefined =>
   Object.entries(CHECKSUMS).find(([end]) => pathOf(url).endsWith(`/${end}`))?.[1];
 
-/** Two addresses of the same content lead to the same bytes. */
+/** Names what an address leads to: the same file may stand at several. */
 export const contentOf = (url: string) => checksumOf(url) ?? pathOf(url).split('/').at(-1);
 
 /** Whether a file is what its maker publishes at an address; no answer without a checksum. */

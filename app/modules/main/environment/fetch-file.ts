@@ -45,9 +45,9 @@ class Failure extends Error {
   }
 }
 
-const failWith = (reason: string) => (): never => {
-  throw new Failure(reason);
-};
+function fail(reason: string, status?: number): never {
+  throw new Failure(reason, status);
+}
 
 /** Ends the request when nothing has come for too long. Redirects don't count as something. */
 function watchForSilence() {
@@ -91,7 +91,7 @@ export async function fetchFile(url: string, file: string, options: FetchOptions
     if (reply.statusCode === 416) return { ok: true, wasWhole: true };
 
     const total = totalOf(reply);
-    const target = await open(file, from > 0 ? 'a' : 'w').catch(failWith('无法创建本地写入流'));
+    const target = await open(file, from > 0 ? 'a' : 'w').catch(() => fail('无法创建本地写入流'));
     try {
       noteBeginning(file, { content, total });
       await receive(reply, target, received => {
@@ -99,7 +99,10 @@ export async function fetchFile(url: string, file: string, options: FetchOptions
         options.onBytes?.(from + received, total);
       });
       watch.end();
-      await target.sync().catch(onFailedFlush).catch(failWith('磁盘写入失败'));
+      await target
+        .sync()
+        .catch(onFailedFlush)
+        .catch(() => fail('磁盘写入失败'));
     } finally {
       await target.close();
     }
@@ -120,7 +123,7 @@ async function askForRest(
   resumeFrom: number,
   ask: (address: URL, from: number) => Promise<IncomingMessage>,
 ): Promise<{ reply: IncomingMessage; from: number }> {
-  let address = attempt(() => new URL(url)) ?? failWith('请求构造异常')();
+  let address = attempt(() => new URL(url)) ?? fail('请求构造异常');
   let from = resumeFrom;
   for (let asked = 0; asked <= MAX_REDIRECTS; asked++) {
     const reply = await ask(address, from);
@@ -137,17 +140,17 @@ async function askForRest(
       await removeDownload(file);
       from = 0;
     } else {
-      if (status === 200 && from > 0) throw new Failure(CANNOT_RESUME);
+      if (status === 200 && from > 0) fail(CANNOT_RESUME);
       if (status === 200 || status === 206 || (status === 416 && from > 0)) return { reply, from };
       refuse(status);
     }
     reply.destroy();
   }
-  throw new Failure('重定向过多(>5次)');
+  return fail('重定向过多(>5次)');
 }
 
 function refuse(status: number): never {
-  throw new Failure(`服务端返回 HTTP ${status}`, status);
+  fail(`服务端返回 HTTP ${status}`, status);
 }
 
 // "bytes 5-9/10", or "bytes */10" from a server that has nothing more to give.
@@ -170,7 +173,7 @@ function goesOn(reply: IncomingMessage, file: string, from: number): boolean {
 async function receive(reply: IncomingMessage, target: FileHandle, onReceived: (bytes: number) => void) {
   let received = 0;
   for await (const piece of reply as AsyncIterable<Buffer>) {
-    await target.appendFile(piece).catch(error => failWith(`写入失败: ${messageOf(error)}`)());
+    await target.appendFile(piece).catch(error => fail(`写入失败: ${messageOf(error)}`));
     received += piece.length;
     onReceived(received);
   }

@@ -2,7 +2,7 @@
 // it renders with.
 import type { ChildProcess } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { mkdir, rm, symlink, unlink } from 'node:fs/promises';
+import { mkdir, symlink, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, extname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
@@ -13,11 +13,11 @@ import { getBrowsersBase } from '../data/vqr-root';
 import { createOutputDecoder } from '../files/decode-out';
 import { resolveCmd } from '../processes/env-path-guard';
 import { type RunOptions, runChild } from '../processes/run-child';
-import { isWholeArchive, unpack } from './archive';
+import { isWholeArchive } from './archive';
 import { getDepsDir } from './deps-selfheal';
 import { removeDownload } from './download-record';
+import { installPortable } from './install-methods';
 import { findPortableNpm, npmEnvFor } from './npm-env';
-import { placeFolder } from './place-folder';
 import { _downloadWithResume } from './start-up-download';
 
 export interface SetupOptions {
@@ -117,22 +117,19 @@ export async function setupHyperframesBrowser(onMsg: (text: string) => void = ()
 
 async function fetchShell(): Promise<void> {
   const archive = join(tmpdir(), HF_ZIP);
-  const aside = join(getBrowsersBase(), '_hyperframes_tmp');
-  try {
-    const { ok } = await _downloadWithResume([HF_COS], archive, undefined, undefined, isWholeArchive);
-    if (!ok) return;
-    await rm(aside, { recursive: true, force: true });
-    const problem = await unpack(archive, aside);
-    if (problem) throw new Error(problem);
+  const [build, platform] = SHELL;
+  const { ok } = await _downloadWithResume([HF_COS], archive, undefined, undefined, isWholeArchive);
+  if (ok) {
     await mkdir(_msPlaywrightDir(), { recursive: true });
-    const [build, platform] = SHELL;
-    await placeFolder(join(aside, build), join(_msPlaywrightDir(), build), [platform, SHELL_PROGRAM]);
-  } catch (error) {
-    writeLog('警告', '环境检测', `HyperFrames 浏览器内核解压失败: ${messageOf(error)}`);
-  } finally {
-    await removeDownload(archive);
-    await rm(aside, { recursive: true, force: true }).catch(() => {});
+    const problem = await installPortable(archive, _msPlaywrightDir(), {
+      name: 'HyperFrames',
+      target: build,
+      top: build,
+      program: [platform, SHELL_PROGRAM],
+    });
+    if (problem) writeLog('警告', '环境检测', `HyperFrames 浏览器内核安装失败: ${problem}`);
   }
+  await removeDownload(archive);
 }
 
 /** Removes the link alone: the browser may serve others. */

@@ -9,6 +9,9 @@ import { psLiteral } from '../processes/pwsh-resolver';
 import { runChild } from '../processes/run-child';
 import { unpack } from './archive';
 import { placeFolder } from './place-folder';
+import { removeUnfinished } from './unfinished';
+
+export { isWholeArchive } from './archive';
 
 const ANSWER_MS = 20_000;
 const SIGNATURE_MS = 60_000;
@@ -18,17 +21,19 @@ export interface PortableProgram {
   name: string;
   /** Its folder below the deps folder. */
   target: string;
-  /** The folder in the unpacked archive that becomes it. */
-  within(unpacked: string): string;
-  /** The program in that folder, and the switch that makes it tell its version. */
+  /** The archive's top folder; without a name, its only one or none. */
+  top?: string;
+  /** The folder in there that becomes the target; without a name, all of it. */
+  inner?: string;
   program: readonly string[];
-  versionSwitch: string;
+  /** Makes the program tell its version; without one it is not tried. */
+  versionSwitch?: string;
   /** What an earlier install left in the target goes. */
   replaces?: boolean;
 }
 
 /** Many archives hold one folder with everything in it. */
-export function onlyFolderIn(folder: string): string {
+function onlyFolderIn(folder: string): string {
   const [name, ...others] = readdirSync(folder);
   const inner = join(folder, name ?? '');
   return others.length === 0 && isFolder(inner) ? inner : folder;
@@ -43,32 +48,30 @@ export async function installPortable(
   depsDir: string,
   portable: PortableProgram,
 ): Promise<string> {
-  const { target, program } = portable;
-  const aside = join(depsDir, `_${target}_tmp`);
-  const removeAside = () => rm(aside, { recursive: true, force: true });
+  const { target, top, inner = '', program } = portable;
+  const aside = join(depsDir, `_${target}_tmp-${process.pid}`);
   try {
-    await removeAside();
+    await removeUnfinished(depsDir, target);
     const problem = await unpack(archive, aside);
     if (problem) return problem;
-    const source = portable.within(aside);
-    if (!isFile(join(source, ...program))) {
-      return `解压成功但未见 ${[target, ...program].join('/')}（布局异常）`;
-    }
-    const { code, stderr } = await runChild(join(source, ...program), [portable.versionSwitch], {
-      timeoutMs: ANSWER_MS,
-    });
-    if (code !== 0) {
-      const detail = `退出码 ${code} ${stderr.trim().slice(0, 120)}`.trim();
-      return `便携 ${portable.name} 落地但跑不起来(${detail})`;
-    }
+    const source = join(top ? join(aside, top) : onlyFolderIn(aside), inner);
+    const file = join(source, ...program);
+    if (!isFile(file)) return `解压成功但未见 ${[target, ...program].join('/')}（布局异常）`;
+    const failure = portable.versionSwitch && (await failureOfRun(file, portable.versionSwitch));
+    if (failure) return `便携 ${portable.name} 落地但跑不起来(${failure})`;
     if (portable.replaces) await rm(join(depsDir, target), { recursive: true, force: true });
     await placeFolder(source, join(depsDir, target), program);
     return '';
   } catch (error) {
     return messageOf(error, '平移失败');
   } finally {
-    await removeAside().catch(() => {});
+    await removeUnfinished(depsDir, target);
   }
+}
+
+async function failureOfRun(program: string, versionSwitch: string): Promise<string> {
+  const { code, stderr } = await runChild(program, [versionSwitch], { timeoutMs: ANSWER_MS });
+  return code === 0 ? '' : `退出码 ${code} ${stderr.trim().slice(0, 120)}`.trim();
 }
 
 /** A download that is the program itself. */

@@ -1,9 +1,12 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -11,7 +14,9 @@ import { globalAgent } from 'node:https';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { attempt } from '../../../../app/common/attempt';
 import { type FileServer, makeCertificate, serveFiles } from '../../../file-server';
 import {
   BARE_MACHINE,
@@ -24,9 +29,13 @@ import {
   PYTHON_ZIP,
 } from '../../../portable-runtimes';
 import { putPrograms } from '../../../programs';
+import { skipPauses } from '../../../time-limit';
 
 type SelfHeal = typeof import('../../../../app/modules/main/environment/deps-selfheal');
 
+const dist = join(import.meta.dirname, '..', '..', '..', '..', 'dist');
+const localSources = join(import.meta.dirname, '..', '..', '..', 'e2e', 'faults', 'local-sources.cjs');
+const certificate = makeCertificate();
 const { files, checksums } = makeRuntimes();
 let server: FileServer;
 let heal: SelfHeal;
@@ -35,15 +44,14 @@ let splash: string[];
 let log: string[];
 
 beforeAll(async () => {
-  const certificate = makeCertificate();
   globalAgent.options.ca = certificate.cert;
   server = await serveFiles({}, certificate);
   const home = mkdtempSync(join(tmpdir(), 'sources-'));
-  symlinkSync(join(import.meta.dirname, '..', '..', '..', '..', 'dist'), join(home, 'dist'));
+  symlinkSync(dist, join(home, 'dist'));
   vi.stubEnv('HOME', home);
   vi.stubEnv('LOCAL_SOURCES', server.url);
   vi.stubEnv('LOCAL_CHECKSUMS', JSON.stringify(checksums));
-  createRequire(import.meta.url)('../../../e2e/faults/local-sources.cjs');
+  createRequire(import.meta.url)(localSources);
   heal = await import('../../../../app/modules/main/environment/deps-selfheal');
 });
 afterAll(() => server.close());
@@ -59,10 +67,7 @@ beforeEach(() => {
   server.requests.length = 0;
   for (const name of Object.keys(server.files)) delete server.files[name];
   Object.assign(server.files, files);
-  // The pauses between tries are short enough to be told from limits.
-  const { setTimeout: wait } = globalThis;
-  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((action: () => void, ms = 0) =>
-    wait(action, ms <= 1000 ? 0 : ms)) as typeof setTimeout);
+  skipPauses(1000);
 });
 
 const selfHeal = () =>
@@ -137,6 +142,13 @@ it('installs nothing whose content is damaged or that nobody has signed', async 
   expect(existsSync(join(process.env['HOME']!, 'vc-ran'))).toBe(false);
 });
 
+it('counts a runtime as missing when one of its files can’t be put in place', async () => {
+  mkdirSync(join(deps, 'node', 'LICENSE', 'mine'), { recursive: true });
+  expect(await heal.installOneDep('node')).toMatchObject({ error: '解压/安装失败' });
+  expect(readdirSync(join(deps, 'node'))).not.toContain('node.exe');
+  expect(readdirSync(deps).sort()).toEqual(['.tmp', 'node']);
+});
+
 it('gives up a part that no source goes on with', async () => {
   mkdirSync(join(deps, '.tmp'), { recursive: true });
   writeFileSync(join(deps, '.tmp', 'node.zip'), files[`${NODE}.zip`]!.subarray(0, 1.1 * 1024 * 1024));
@@ -180,6 +192,54 @@ it('installs a runtime once for two who ask', async () => {
     { ok: true, already: true },
   ]);
   expect(await heal.installOneDep('java')).toEqual({ ok: false, already: false, error: '未知底座: java' });
+});
+
+it('never takes a part for the whole, whenever it is killed', async () => {
+  const home = process.env['HOME']!;
+  symlinkSync(dist, join(home, 'dist'));
+  const before = join(deps, 'node', 'node_modules', 'npm', 'mine');
+  mkdirSync(dirname(before), { recursive: true });
+  writeFileSync(before, '');
+  const start = [join(dist, 'standin', 'register.js'), localSources].flatMap(file => ['--require', file]);
+  const module = join(dist, 'app', 'modules', 'main', 'environment', 'deps-selfheal.js');
+  const env = {
+    ...process.env,
+    LOCAL_SOURCES: server.url,
+    LOCAL_CHECKSUMS: JSON.stringify(checksums),
+    NODE_EXTRA_CA_CERTS: certificate.certFile,
+  };
+
+  const filesIn = (folder: string) =>
+    attempt(() => readdirSync(folder, { recursive: true, encoding: 'utf8' }), []);
+  /** Of every program that counts as installed: the files around it, with their sizes. */
+  const found = new Map<string, string[]>();
+  const look = () => {
+    for (const program of ['python/python.exe', 'node/node.exe']) {
+      const folder = join(deps, dirname(program));
+      if (found.has(folder) || !existsSync(join(deps, program))) continue;
+      found.set(
+        folder,
+        filesIn(folder).map(name => `${name} ${statSync(join(folder, name)).size}`),
+      );
+    }
+  };
+  const moments = ['.tmp/python.zip', '_python_tmp', 'python/', '_node_tmp', 'node/LICENSE', 'node/node.exe'];
+  for (const moment of moments) {
+    const child = spawn(process.execPath, [...start, '-e', `require('${module}').selfHealBaseDeps({})`], {
+      env,
+    });
+    while (!filesIn(deps).some(name => name.startsWith(moment))) await sleep(1);
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+    look();
+  }
+  await selfHeal();
+  expect(readdirSync(deps).filter(name => name.startsWith('_'))).toEqual([]);
+  const afterwards = new Map(found);
+  found.clear();
+  look();
+  expect(found).toEqual(afterwards);
+  expect(existsSync(before)).toBe(true);
 });
 
 it('puts the runtimes in front of PATH, once', () => {
