@@ -75,9 +75,15 @@ export function setupLogger({
     }
   };
 
+  outliveConsole();
   mirrorConsole(write);
   _setActiveWriteLog(write);
   return { writeLog: write, cleanupLogs, ensureLogDir };
+}
+
+/** Whoever read the output may have gone: without a listener each line would raise an error, whose report is a line. */
+function outliveConsole(): void {
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 }
 
 function mirrorConsole(write: WriteLog): void {
