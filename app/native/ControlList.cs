@@ -35,6 +35,7 @@ public static class ControlList {
       .ToList();
     var controls = new List<Members>();
     foreach (IntPtr window in windows) {
+      if (controls.Count >= count) break;
       try {
         foreach (Control control in ControlsOf(window, type).Take(count - controls.Count)) {
           controls.Add(Describe(control, window, isFull));

@@ -1,8 +1,8 @@
 using System;
 using System.Collections.Generic;
 
-// Lists the controls of windows as often as it is asked: `LIST|<title>|<type>|<count>|<1|0 for all fields>`. `PING` asks
-// whether it still listens.
+// Lists the controls of windows as often as it is asked: `LIST|<title>|<type>|<count>|<1|0 for all fields>`.
+// `PING` asks whether it still listens.
 public static class ControlWatch {
   public static int Main(string[] arguments) {
     Program.EndWithParent();

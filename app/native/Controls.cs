@@ -14,15 +14,15 @@ class Control {
   const int MaxTextLength = 1000000;
 
   static readonly string[] typeNames = (
-    "Button Calendar CheckBox ComboBox Edit Hyperlink Image ListItem List Menu MenuBar MenuItem ProgressBar RadioButton " +
-    "ScrollBar Slider Spinner StatusBar Tab TabItem Text ToolBar ToolTip Tree TreeItem Custom Group Thumb DataGrid " +
-    "DataItem Document SplitButton Window Pane Header HeaderItem Table TitleBar Separator SemanticZoom AppBar"
+    "Button Calendar CheckBox ComboBox Edit Hyperlink Image ListItem List Menu MenuBar MenuItem ProgressBar " +
+    "RadioButton ScrollBar Slider Spinner StatusBar Tab TabItem Text ToolBar ToolTip Tree TreeItem Custom Group Thumb " +
+    "DataGrid DataItem Document SplitButton Window Pane Header HeaderItem Table TitleBar Separator SemanticZoom AppBar"
   ).Split(' ');
 
   static readonly IAutomation automation = (IAutomation)Activator.CreateInstance(
     Type.GetTypeFromCLSID(new Guid("ff48dba4-60ef-4201-aa87-54103eef594e")));
   static readonly ITreeWalker walker = automation.GetControlViewWalker();
-  static readonly ICacheRequest everything = AskForEverything();
+  static readonly ICacheRequest everything = AskForEverything(), nothing = automation.CreateCacheRequest();
 
   readonly IElement element;
 
@@ -70,7 +70,7 @@ class Control {
     get {
       var sides = element.GetCachedPropertyValue(RectangleId) as double[];
       // A control that is nowhere has no numbers, or endless ones.
-      if (sides == null || sides.Any(side => double.IsNaN(side) || Math.Abs(side) > int.MaxValue / 2)) return new Edges();
+      if (sides == null || !sides.All(side => Math.Abs(side) < int.MaxValue / 2)) return new Edges();
       int left = (int)Math.Round(sides[0]), top = (int)Math.Round(sides[1]);
       return new Edges {
         Left = left, Top = top, Right = left + (int)Math.Round(sides[2]), Bottom = top + (int)Math.Round(sides[3])
@@ -135,21 +135,21 @@ class Control {
 
   int Position() {
     int position = 0;
-    IElement before = walker.GetPreviousSibling(element, everything);
+    IElement before = walker.GetPreviousSibling(element, nothing);
     while (before != null && position < MaxPosition) {
       position++;
-      before = walker.GetPreviousSibling(before, everything);
+      before = walker.GetPreviousSibling(before, nothing);
     }
     return position;
   }
 
-  // This control and those on the way down a path, as far as there are any.
+  // This control and those on the way down a path, as far as there are any: places to search in, nothing more.
   public IEnumerable<Control> Along(IEnumerable<int> path) {
     yield return this;
     IElement step = element;
     foreach (int position in path) {
-      step = walker.GetFirstChild(step, everything);
-      for (int i = 0; i < position && step != null; i++) step = walker.GetNextSibling(step, everything);
+      step = walker.GetFirstChild(step, nothing);
+      for (int i = 0; i < position && step != null; i++) step = walker.GetNextSibling(step, nothing);
       if (step == null) yield break;
       yield return new Control(step);
     }

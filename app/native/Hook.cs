@@ -55,7 +55,8 @@ public static class Hook {
   [DllImport("user32.dll")]
   static extern IntPtr GetKeyboardLayout(uint thread);
   [DllImport("user32.dll", CharSet = CharSet.Unicode)]
-  static extern int ToUnicodeEx(int key, int scan, byte[] keys, StringBuilder text, int size, uint flags, IntPtr layout);
+  static extern int ToUnicodeEx(
+    int key, int scan, byte[] keys, StringBuilder text, int size, uint flags, IntPtr layout);
   [DllImport("kernel32.dll", CharSet = CharSet.Unicode)]
   static extern IntPtr GetModuleHandle(string name);
 
@@ -119,7 +120,8 @@ public static class Hook {
       if ((int)message == MouseMoved) {
         lines.Add("MOVE|" + place);
       } else if (buttons.TryGetValue((int)message, out button)) {
-        lines.Add("MOUSE|" + button + "|" + place + "|" + Word(IsDoubleClick((int)message, mouse)) + "|" + Word(IsDown(Shift)));
+        string isDouble = Word(IsDoubleClick((int)message, mouse));
+        lines.Add(string.Join("|", "MOUSE", button, place, isDouble, Word(IsDown(Shift))));
       }
     }
     return CallNextHookEx(IntPtr.Zero, code, message, data);

@@ -113,7 +113,8 @@ static class Input {
         for (int step = 1; step <= steps; step++) {
           double way = (1 - Math.Cos(Math.PI * step / steps)) / 2, aside = bow * Math.Sin(Math.PI * way);
           Thread.Sleep(10);
-          Move((int)Math.Round(fromX + width * way - height * aside), (int)Math.Round(fromY + height * way + width * aside));
+          double x = fromX + width * way - height * aside, y = fromY + height * way + width * aside;
+          Move((int)Math.Round(x), (int)Math.Round(y));
         }
         // Whatever lies below needs a moment to see what is held over it.
         Thread.Sleep(50);

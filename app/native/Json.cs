@@ -34,8 +34,8 @@ static class Json {
   static string Quote(string text) {
     var quoted = new StringBuilder("\"");
     foreach (char character in text) {
-      if (character < ' ' || character == '"' || character == '\\') quoted.Append("\\u").Append(((int)character).ToString("x4"));
-      else quoted.Append(character);
+      bool isPlain = character >= ' ' && character != '"' && character != '\\';
+      quoted.Append(isPlain ? character.ToString() : "\\u" + ((int)character).ToString("x4"));
     }
     return quoted.Append('"').ToString();
   }

@@ -35,7 +35,8 @@ public static class Replay {
       case "GETTEXT": {
         string[] fields = Fields(line, 6);
         Control control = Find(fields[1], fields[2], fields[3], "", fields[4], fields[5]);
-        return control == null ? "NOTFOUND" : "TEXT|" + Convert.ToBase64String(Encoding.UTF8.GetBytes(control.Content()));
+        if (control == null) return "NOTFOUND";
+        return "TEXT|" + Convert.ToBase64String(Encoding.UTF8.GetBytes(control.Content()));
       }
       case "CLICK": {
         string[] fields = Fields(line, 4);
@@ -79,7 +80,7 @@ public static class Replay {
     Func<Control, bool> isAlike = control => control.Name == name && (type == "" || control.TypeName == type);
 
     List<Control> windows = TopWindows.Titled(title)
-      .Where(window => !skipped.Contains(TopWindows.ProcessOf(window)))
+      .Where(window => TopWindows.CanBeAsked(window) && !skipped.Contains(TopWindows.ProcessOf(window)))
       .Select(Control.OfWindow)
       .ToList();
     // The id stays when a program renames the control; several controls may share it.
@@ -102,7 +103,9 @@ public static class Replay {
 
   // Of controls that look alike: the one at the recorded place, else the first that shares most of the way there.
   static Control Nearest(Control window, int[] path, Func<Control, IEnumerable<Control>> find) {
-    return window.Along(path).Reverse().Select(place => find(place).FirstOrDefault()).FirstOrDefault(found => found != null);
+    return window.Along(path).Reverse()
+      .Select(place => find(place).FirstOrDefault())
+      .FirstOrDefault(found => found != null);
   }
 
   static string Undouble(string text) {

@@ -61,7 +61,7 @@ static class TopWindows {
     return new IntPtr(unchecked((int)long.Parse(handle)));
   }
 
-  // A minimised window shows no controls, and one that hangs would keep whoever asks it waiting.
+  // The controls of a minimised window are nowhere, and a window that hangs would keep whoever asks it waiting.
   public static bool CanBeAsked(IntPtr window) {
     return !IsIconic(window) && !IsHungAppWindow(window);
   }

@@ -87,11 +87,13 @@ export const spawnReplay = () =>
   startProgramOrScript(findReplayExe(), scriptArguments('rpa_replay_host.ps1', '-NonInteractive'));
 
 export function spawnCapture({ left, top, width, height }: Region): HelperProcess {
+  const option = (name: string, value: number | undefined) =>
+    value === undefined ? [] : [name, String(Math.round(value))];
   const args = [
-    ...(width > 0 ? ['-width', `${width}`] : []),
-    ...(height > 0 ? ['-height', `${height}`] : []),
-    ...(left === undefined ? [] : ['-left', `${left}`]),
-    ...(top === undefined ? [] : ['-top', `${top}`]),
+    ...option('-width', width > 0 ? width : undefined),
+    ...option('-height', height > 0 ? height : undefined),
+    ...option('-left', left),
+    ...option('-top', top),
   ];
   return startProgramOrScript(findCaptureExe(), scriptArguments('rpa_capture_region.ps1'), args);
 }
