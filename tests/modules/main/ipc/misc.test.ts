@@ -28,12 +28,15 @@ onLinux('hands tools on with the result of the kit', async () => {
   expect(await request('ocr', '/no/such.png')).toMatchObject({
     summary: '执行失败：OCR 图片文件不存在: /no/such.png',
   });
+  await expect(request('script-run', '')).rejects.toThrow('缺少 path 参数');
+});
+
+onLinux('moves a window of the simulated desktop', async () => {
   const bounds = { x: -10, y: 20, width: 640, height: 480 };
   expect(await request('window-mgmt', 'resize', '记事本', bounds)).toMatchObject({
     success: true,
     ...bounds,
   });
-  await expect(request('script-run', '')).rejects.toThrow('缺少 path 参数');
 });
 
 describe('dialogs', () => {
