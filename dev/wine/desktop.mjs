@@ -1,14 +1,23 @@
 // Gives the Windows of the tests a screen, and the helper programs that see and use it, which need .NET there.
 import { execFile, spawn } from 'node:child_process';
-import { copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { compileHelpers, HELPERS } from '../helpers.mjs';
+import { compileHelpers, compiler, HELPERS } from '../helpers.mjs';
 import { installSystemPackages } from '../install.mjs';
 import { folder, run } from './prepare.mjs';
 
 const sources = fileURLToPath(new URL('desktop/', import.meta.url));
+const scripts = fileURLToPath(new URL('../../app/modules/main/gui/scripts/', import.meta.url));
 /** Laid out like an installed program: the helpers lie beside the program folder. */
 const program = join(folder, 'program');
 const helpers = join(program, 'native_bin');
@@ -61,6 +70,20 @@ function linkHeaders() {
   return headers;
 }
 
+/** The C# in the scripts that only call it, with a program that does the calls. */
+async function compileScriptCalls(folder) {
+  mkdirSync(folder);
+  const files = readdirSync(scripts).map(name => {
+    const [, code = ''] = /@'\n(.*)\n'@/s.exec(readFileSync(join(scripts, name), 'utf8')) ?? [];
+    const file = join(folder, `${name}.cs`);
+    writeFileSync(file, code);
+    return file;
+  });
+  const target = join(helpers, 'helpers', 'ScriptCalls.exe');
+  const options = ['-langversion:5', '-r:System.Core.dll', `-out:${target}`];
+  await promisify(execFile)(compiler, [...options, join(sources, 'ScriptCalls.cs'), ...files]);
+}
+
 async function buildPrograms() {
   mkdirSync(join(helpers, 'helpers'), { recursive: true });
   symlinkSync(fileURLToPath(new URL('../../dist/app', import.meta.url)), join(program, 'app'));
@@ -70,6 +93,7 @@ async function buildPrograms() {
   const start = join(helpers, 'powershell.exe');
   await Promise.all([
     compileHelpers(join(helpers, 'helpers'), { ...HELPERS, ...SCRIPTS }),
+    compileScriptCalls(join(program, 'scripts')),
     compileC('helper.c', start),
     compileC('window.c', join(program, 'window.exe'), '-mwindows', '-lgdi32'),
     compileC(

@@ -101,7 +101,8 @@ function loadCalls() {
     },
     show: (window, command) => void system.showAsync(window, command),
     bringForward: window => void system.setForeground(window),
-    raise: window => void system.setPlace(window, 0, 0, 0, 0, 0, KEEP_SIZE_AND_PLACE | DONT_WAIT),
+    raise: window =>
+      void system.setPlace(window, 0, 0, 0, 0, 0, KEEP_SIZE_AND_PLACE | DONT_ACTIVATE | DONT_WAIT),
     place: (window, { x, y, width, height }) =>
       void system.setPlace(window, 0, x, y, width, height, KEEP_ORDER | DONT_ACTIVATE | DONT_WAIT),
     monitors() {

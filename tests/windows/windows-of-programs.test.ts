@@ -1,0 +1,110 @@
+// Windows only: real windows, which Windows itself and the scripts must describe alike.
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import * as calls from '../../app/modules/main/gui/system-calls';
+import {
+  findWindow,
+  forceToFront,
+  foregroundWindow,
+  moveWindow,
+  showWindow,
+} from '../../app/modules/main/gui/window-actions';
+import { listMonitors, listWindows } from '../../app/modules/main/gui/window-target';
+import { wakeWindow } from '../../app/modules/main/gui/window-wake';
+import windowTool from '../../app/modules/main/tools/window_mgmt';
+import { closeAll, hasDesktop, openWindow, takeDesktop, until } from './desktop';
+
+const TITLE = `窗口 “a” 'b' "c" $(exit) \`d\` | e`;
+const own = () => listWindows().filter(({ title }) => title === TITLE);
+const byHandle = (hwnd: string) => own().find(window => window.hwnd === hwnd)!;
+
+describe.skipIf(!hasDesktop)('windows of one title', () => {
+  let leaveDesktop: () => void;
+  let [first, second, third] = ['', '', ''];
+
+  beforeAll(async () => {
+    leaveDesktop = await takeDesktop();
+    const open = async (left: number) => {
+      openWindow(TITLE, left, 50);
+      return (await until(() => own().find(({ rect }) => rect.x === left))).hwnd;
+    };
+    first = await open(0);
+    second = await open(200);
+    third = await open(400);
+  });
+  afterAll(() => {
+    closeAll();
+    leaveDesktop();
+  });
+
+  it('are listed with their program, wherever they are', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    await showWindow(first, 'minimize');
+    await moveWindow(second, { x: -700, y: -300, width: 401, height: 300 });
+    await until(() => byHandle(first).isMinimized && byHandle(second).rect.x === -700);
+    const { windows } = (await windowTool.run({ action: 'list' })) as unknown as { windows: unknown[] };
+    const common = { title: TITLE, process: 'window' };
+    for (const window of [
+      { hwnd: first, isMinimized: true },
+      {
+        hwnd: second,
+        isMinimized: false,
+        rect: { x: -700, y: -300, width: 401, height: 300 },
+        centerX: -499,
+      },
+      { hwnd: third, isMinimized: false, rect: { x: 400, y: 50, width: 400, height: 300 } },
+    ]) {
+      expect(windows).toContainEqual(expect.objectContaining({ ...common, ...window }));
+    }
+    const directly = listWindows();
+    vi.spyOn(calls, 'directly').mockReturnValue(undefined);
+    expect(listWindows()).toEqual(directly);
+    vi.restoreAllMocks();
+  });
+
+  describe.each(['by Windows itself', 'by a script'])('%s', way => {
+    beforeEach(() => {
+      if (way === 'by a script') vi.spyOn(calls, 'directly').mockReturnValue(undefined);
+    });
+    afterEach(() => void vi.restoreAllMocks());
+
+    it('the one that is meant comes up, out of the task bar too', async () => {
+      const isUp = (hwnd: string) => until(() => !byHandle(hwnd).isMinimized && byHandle(hwnd).isForeground);
+      await showWindow(first, 'minimize');
+      await until(() => byHandle(first).isMinimized);
+      expect(wakeWindow({ hwnd: first, title: 'none' })).toBe(true);
+      await isUp(first);
+      expect(wakeWindow({ pid: byHandle(third).pid })).toBe(true);
+      await isUp(third);
+      expect(foregroundWindow()).toEqual({ title: TITLE, handles: [third, third] });
+      expect(await forceToFront(second)).toBe(true);
+      await isUp(second);
+      expect(wakeWindow({ title: TITLE.slice(3) })).toBe(true);
+      const none = [{ title: TITLE.toUpperCase() }, { hwnd: 1 }, { pid: 1 }];
+      expect(none.map(wakeWindow)).toEqual([false, false, false]);
+      expect(await forceToFront('1')).toBe(false);
+    });
+
+    it('it is found, and goes where it is put', async () => {
+      const { pid } = byHandle(third);
+      expect(findWindow(third, 'other')).toEqual({ hwnd: third, pid, process: 'window', title: TITLE });
+      expect([first, second, third]).toContain(findWindow('', `“a” 'b' "c" $(exit)`)?.hwnd);
+      expect([findWindow('1', TITLE), findWindow('', 'no such')]).toEqual([undefined, undefined]);
+
+      const isAt = (x: number, width: number) =>
+        until(() => byHandle(third).rect.x === x && byHandle(third).rect.width === width);
+      await moveWindow(third, { x: 30.5, y: -20, width: 500, height: 250 });
+      await isAt(31, 500);
+      await showWindow(third, 'maximize');
+      await until(() => byHandle(third).rect.width > 1000);
+      await showWindow(third, 'restore');
+      await isAt(31, 500);
+      expect(byHandle(third).rect).toEqual({ x: 31, y: -20, width: 500, height: 250 });
+    });
+  });
+
+  it('lie on a monitor of the size of the screen', () => {
+    expect(listMonitors()).toEqual([
+      { name: expect.stringContaining('DISPLAY'), x: 0, y: 0, width: 1280, height: 800, primary: true },
+    ]);
+  });
+});
