@@ -13,6 +13,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
+import { copyAccessRights } from './access-rights';
 import { plainFileStatus } from './file-kind';
 import { partFileFor } from './part-file';
 import { renameWhenFree } from './rename';
@@ -39,6 +40,7 @@ export async function copyOverFile(from: string, to: string, onStep: (copied: nu
   const part = partFileFor(target);
   try {
     await copyContent(from, part, source, onStep);
+    if (exists) copyAccessRights(target, part);
     onStep(source.size);
     await renameWhenFree(part, target);
   } catch (error) {

@@ -3,6 +3,7 @@ import {
   accessSync,
   closeSync,
   constants,
+  copyFileSync,
   fchmodSync,
   fsyncSync,
   ftruncateSync,
@@ -16,12 +17,18 @@ import {
 } from 'node:fs';
 import { open, realpath, rm, stat } from 'node:fs/promises';
 import { attempt } from '../../../common/attempt';
+import { copyAccessRights } from './access-rights';
 import { partFileFor } from './part-file';
 import { renameWhenFree, renameWhenFreeSync } from './rename';
 
 export interface ReplaceOptions {
   /** Permission bits of a file that does not exist yet; an existing file keeps its own. */
   mode?: number;
+}
+
+interface SyncReplaceOptions extends ReplaceOptions {
+  /** Keeps what else belongs to an existing file: that it is hidden, where it came from, who may open it. */
+  keepsTraits?: boolean;
 }
 
 /** Follows links, so that the file behind a link is replaced and the link stays. */
@@ -49,13 +56,22 @@ export async function replaceFile(path: string, content: string | Uint8Array, op
 }
 
 /** The same without yielding to the event loop, for read-modify-write cycles that must not interleave. */
-export function replaceFileSync(path: string, content: string | Uint8Array, options: ReplaceOptions = {}) {
+export function replaceFileSync(
+  path: string,
+  content: string | Uint8Array,
+  options: SyncReplaceOptions = {},
+) {
   const target = attempt(() => realpathSync(path)) ?? path;
   const existing = attempt(() => statSync(target));
   const mode = existing ? existing.mode & 0o777 : options.mode;
   const temporary = partFileFor(target);
+  const keepsTraits = existing && options.keepsTraits;
   try {
-    const file = openSync(temporary, 'wx', mode);
+    if (keepsTraits) {
+      copyFileSync(target, temporary, constants.COPYFILE_EXCL);
+      copyAccessRights(target, temporary);
+    }
+    const file = openSync(temporary, keepsTraits ? 'r+' : 'wx', mode);
     try {
       if (mode !== undefined) fchmodSync(file, mode);
       writeWhole(file, content);
@@ -84,7 +100,7 @@ export function overwriteFileSync(path: string, content: string | Uint8Array) {
   // A folder fails here with the system's message; a device takes the text and stays what it is.
   if (existing && !existing.isFile()) return writeFileSync(path, content);
   try {
-    replaceFileSync(path, content);
+    replaceFileSync(path, content, { keepsTraits: true });
   } catch (error) {
     if (!takesNoNeighbour(error)) throw error;
     if (existing) changeInPlace(path, content);

@@ -39,17 +39,19 @@ export function candidatePwshPaths(env = process.env, appRoot?: string): string[
   ];
 }
 
+/** Windows starts them, and files without an ending, only through a shell. */
+const SCRIPT = /\.(?:cmd|bat)$/i;
+const PROGRAM_ENDINGS = process.platform === 'win32' ? ['.exe'] : ['.exe', ''];
+
 function findOnPath(name: string): string | undefined {
   const folders = (process.env['PATH'] ?? process.env['Path'] ?? '').split(delimiter).filter(Boolean);
-  return folders
-    .flatMap(folder => ['.exe', '.cmd', '.bat', ''].map(ending => join(folder, name + ending)))
-    .find(isFile);
+  return folders.flatMap(folder => PROGRAM_ENDINGS.map(ending => join(folder, name + ending))).find(isFile);
 }
 
 /** The file that a candidate stands for, if there is one. */
 function usableFile(candidate: string): string | undefined {
   if (!/[\\/]/.test(candidate)) return candidate ? findOnPath(candidate) : undefined;
-  return isFile(candidate) ? candidate : undefined;
+  return isFile(candidate) && !SCRIPT.test(candidate) ? candidate : undefined;
 }
 
 const isPwsh7 = (path: string) => /pwsh(\.exe)?$/i.test(path);

@@ -26,8 +26,9 @@ it('takes the best PowerShell there is and tells what it looked at', () => {
   expect(found).toMatchObject({ path: old, source: 'windows-powershell-5.1', version: '5.1' });
   expect(found.tried).toHaveLength(7);
 
+  // Windows starts scripts only through a shell.
   const script = file('bin', 'pwsh.cmd');
-  expect(findPwsh({ env })).toMatchObject({ path: script, version: '5.1' });
+  expect(findPwsh({ env, configured: script })).toMatchObject({ path: old, version: '5.1' });
   const installed = file('bin', 'pwsh.exe');
   expect(findPwsh({ env })).toMatchObject({ path: installed, source: 'pwsh7', version: '7+' });
   const shipped = file('app', 'runtime', 'pwsh', 'pwsh.exe');

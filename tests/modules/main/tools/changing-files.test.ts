@@ -338,6 +338,22 @@ describe('copy, move and delete', () => {
     expect(textOf(outside)).toBe('old');
   });
 
+  it.each(['nul', 'con.txt', 'AUX .log', 'com1/a.txt', 'end.', 'end ', 'a.txt:b'])(
+    'none makes a file that nobody could open or delete: %j',
+    async name => {
+      put('a.txt');
+      const file = join(workspace, name);
+      for (const [tool, params] of [
+        ['write', { path: file, content: 'x' }],
+        ['copy', { from: 'a.txt', to: file }],
+        ['move', { from: 'a.txt', to: file }],
+      ] as const) {
+        expect((await run(tool, params)).result.error?.message).toMatch(/^「.*」不能用作文件名：/);
+      }
+      expect(readdirSync(workspace)).toEqual(['a.txt']);
+    },
+  );
+
   onLinux('delete removes a link itself, and a folder only on request', async () => {
     put('a.txt');
     mkdirSync(join(root, 'kept'));

@@ -193,6 +193,12 @@ describe('grep', () => {
     expect(await search({ pattern: 'nowhere' })).toMatchObject({ success: true, matches: [], outcome: 'ok' });
   });
 
+  it('knows files in capitals, and the ends of lines as Windows writes them', async () => {
+    const path = put('windows/REPORT.TXT', 'needle\r\nneedles\r\n');
+    const found = await search({ path: 'windows', pattern: 'needle$', include: '*.txt' });
+    expect(found['matches']).toEqual([{ file: path, line: 1, text: 'needle' }]);
+  });
+
   it('keeps the first 200 of all matches', async () => {
     put('grep/many.log', 'match\n'.repeat(150));
     put('grep/more.log', 'match\n'.repeat(50));
