@@ -46,7 +46,7 @@ export async function testUnderWindows(filters = []) {
   run('wineserver', ['--kill']);
   close();
   const report = readFileSync(reportFile, 'utf8');
-  if (status !== 0) console.log(report, "\nA test that can't run on Windows says so itself: see README.md.");
+  if (status !== 0) console.log(`${report}\nA test that can't run on Windows says so itself: see README.md.`);
   console.log(`Windows: ${countsIn(report) ?? error?.message ?? 'the tests did not run'}`);
   return status === 0;
 }

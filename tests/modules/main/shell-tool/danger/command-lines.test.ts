@@ -1,3 +1,4 @@
+// Linux only: on Windows the home folder and the root of the disk have other names.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
