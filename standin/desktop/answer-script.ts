@@ -94,6 +94,17 @@ const MANAGE: Record<string, () => string> = {
   },
 };
 
+/** The sides of the window, which comes to the front. */
+function findWindow(): string {
+  const window = readDesktop().windows.find(({ hwnd, title }) =>
+    data('SIGN') === 'hwnd' ? String(hwnd) === data('VALUE') : title === data('VALUE'),
+  );
+  if (!window) return '';
+  changeDesktop(desktop => bringUp(desktop, window.hwnd));
+  const { x, y, width, height } = placeOf(window);
+  return [x, y, x + width, y + height].join();
+}
+
 function putText(way: 'paste' | 'keys'): string {
   type(Buffer.from(data('TEXT'), 'base64').toString('utf16le'), way);
   return '';
@@ -104,6 +115,7 @@ const ANSWERS: Record<string, () => string | string[]> = {
   'list-monitors': listMonitors,
   'list-processes': listProcesses,
   'wake-window': wakeWindow,
+  'find-window': findWindow,
   'manage-window': () => MANAGE[data('ACTION')]!(),
   'paste-text': () => putText('paste'),
   'type-text': () => putText('keys'),

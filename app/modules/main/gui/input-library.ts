@@ -3,6 +3,23 @@
 
 export const inputLibrary = () => require('robotjs') as typeof import('robotjs');
 
+/** What the library calls a key that has several names; any other name it gets unchanged. */
+const KEY_ALIAS = new Map([
+  ['ctrl', 'control'],
+  ['win', 'command'],
+  ['windows', 'command'],
+  ['super', 'command'],
+  ['cmd', 'command'],
+  ['esc', 'escape'],
+]);
+
+export function keyNamed(key: unknown): string {
+  const name = String(key ?? '')
+    .trim()
+    .toLowerCase();
+  return KEY_ALIAS.get(name) ?? name;
+}
+
 /** Taps the last key while those before it are held: control, alt, shift or command. Throws for a key it doesn't know. */
 export function tapKeys(keys: string[]): void {
   inputLibrary().keyTap(keys.at(-1) ?? '', keys.slice(0, -1));

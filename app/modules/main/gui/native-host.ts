@@ -106,3 +106,25 @@ export function spawnType(text: string, { paste = false } = {}): HelperProcess |
   child.stdin.end(text);
   return child;
 }
+
+/**
+ * What a helper writes until it ends, and its exit code: none when it couldn't be started or was ended. Never fails.
+ */
+export const outputOf = (child: HelperProcess, limitMs: number) =>
+  new Promise<{ code: number | null; output: string }>(resolve => {
+    let output = '';
+    const finish = (code: number | null) => {
+      clearTimeout(timer);
+      resolve({ code, output });
+    };
+    const timer = setTimeout(() => {
+      child.kill('SIGKILL');
+      finish(null);
+    }, limitMs);
+    child.stdout.setEncoding('utf8').on('data', (piece: string) => {
+      output += piece;
+    });
+    child.stderr.resume();
+    child.on('error', () => finish(null));
+    child.on('close', finish);
+  });

@@ -1,7 +1,7 @@
 // Clicks, drags and scrolls like a hand. Places are physical pixels of the virtual desktop, used as they are.
 import { spawnSync } from 'node:child_process';
 import { messageOf } from '../../../common/error-text';
-import { sleep } from '../../../common/sleep';
+import { pause, sleep } from '../../../common/sleep';
 import type { ToolContext } from '../../../common/tool-types';
 import { decodeOut } from '../files/decode-out';
 import { logStep } from './debug-log';
@@ -160,34 +160,47 @@ const turnWheel = (amount: number) => inputLibrary().scrollMouse(0, amount);
 /** Turns the wheel over the window under the pointer, by notches: up for a positive total, else down. */
 export async function humanizedScroll(total: number, options: ScrollOptions = {}): Promise<void> {
   const direction = total >= 0 ? 1 : -1;
-  if (Number.isFinite(options.times)) return scrollInPasses(direction, options);
+  const isCancelled = () => options.ctx?.isCancelled?.() ?? false;
+  if (Number.isFinite(options.times)) return scrollInPasses(direction, options, isCancelled);
   const notches = Math.max(1, Math.abs(Math.round(total)));
   if (options.fast) return turn(direction, notches, MOST_NOTCHES);
   for (let left = notches; left > 0; left--) {
-    if (options.ctx?.isCancelled?.()) return;
+    if (isCancelled()) return;
     turnWheel(direction * NOTCH);
     if (left > 1) await sleep(between(40, 120));
   }
 }
 
-async function scrollInPasses(direction: number, options: ScrollOptions): Promise<void> {
-  const { times = 1, amtMin, amtMax, gapMin, gapMax, fast, ctx } = options;
+async function scrollInPasses(
+  direction: number,
+  { times = 1, amtMin, amtMax, gapMin, gapMax, fast }: ScrollOptions,
+  isCancelled: () => boolean,
+): Promise<void> {
   const passes = Math.max(1, Math.round(times));
   // In halves of a notch.
   const low = Math.max(1, Math.round(2 * (amtMin || 1)));
   const high = Math.max(low, Math.round(amtMax ? 2 * amtMax : low));
   const shortest = Math.max(0, Math.round(gapMin ?? 40));
   const longest = Math.max(shortest, Math.round(gapMax ?? 120));
-  for (let pass = 1; pass <= passes; pass++) {
-    if (ctx?.isCancelled?.()) return;
-    await turn(direction, between(low, high) / 2, fast ? MOST_NOTCHES : Number.POSITIVE_INFINITY);
-    if (pass < passes) await sleep(between(shortest, longest));
+  for (let pass = 1; pass <= passes && !isCancelled(); pass++) {
+    await turn(
+      direction,
+      between(low, high) / 2,
+      fast ? MOST_NOTCHES : Number.POSITIVE_INFINITY,
+      isCancelled,
+    );
+    if (pass < passes) await pause(between(shortest, longest), isCancelled);
   }
 }
 
 /** A half notch goes alone: programs scale an uneven turn as they like. */
-async function turn(direction: number, notches: number, most: number): Promise<void> {
-  for (let left = notches; left > 0; ) {
+async function turn(
+  direction: number,
+  notches: number,
+  most: number,
+  isCancelled = () => false,
+): Promise<void> {
+  for (let left = notches; left > 0 && !isCancelled(); ) {
     const part = left >= 1 ? Math.min(Math.floor(left), most) : left;
     turnWheel(direction * NOTCH * part);
     left -= part;

@@ -96,43 +96,53 @@ const ask = (command: string) =>
     child.stdin.write(`${command}\n`, error => error && child === host && waiting?.(null));
   });
 
-/** A text must not change what a line says: nothing is sent then. */
-function askLine(fields: (string | number)[]): Promise<string | null> {
+/** Nothing when a text would change what the line says. */
+function lineOf(fields: (string | number)[]): string | null {
   const line = fields.join('|');
   const isBroken = /[\r\n]/.test(line) || fields.slice(0, -1).some(field => `${field}`.includes('|'));
-  return isBroken ? Promise.resolve(null) : send(line);
+  return isBroken ? null : line;
+}
+
+async function askLine(fields: (string | number)[]): Promise<string | null> {
+  const line = lineOf(fields);
+  return line === null ? null : send(line);
 }
 
 /** What follows the name of the wanted reply; nothing for any other one. */
-async function askFor(reply: string, fields: (string | number)[]): Promise<string | null> {
-  const answer = await askLine(fields);
-  return answer?.startsWith(`${reply}|`) ? answer.slice(reply.length + 1) : null;
-}
+const contentOf = (wanted: string, reply: string | null) =>
+  reply?.startsWith(`${wanted}|`) ? reply.slice(wanted.length + 1) : null;
+
+const askFor = async (wanted: string, fields: (string | number)[]) =>
+  contentOf(wanted, await askLine(fields));
 
 const doubled = (text = '') => text.replaceAll('"', '""');
 const pathOf = ({ path }: ElementQuery) => doubled(JSON.stringify(path ?? []));
-const canBeFound = (element?: ElementQuery | null): element is ElementQuery =>
+export const canBeFound = (element?: ElementQuery | null): element is ElementQuery =>
   Boolean(element?.name || element?.automationId);
 
 const numbersIn = (text: string | null) =>
   (text ?? '').split(',').map(part => (part.trim() ? Number(part) : Number.NaN));
 
-export async function findElement(
+/** The line that asks where a control is; nothing for one that can't be asked for. */
+export function findElementLine(
   element: ElementQuery | null | undefined,
   excludePids: readonly number[] = [],
-): Promise<{ x: number; y: number } | null> {
+): string | null {
   if (!canBeFound(element)) return null;
   const { windowTitle, controlType, name, automationId } = element;
-  const [x = Number.NaN, y = Number.NaN] = numbersIn(
-    await askFor('FOUND', [
-      'FINDEL',
-      ...[windowTitle, controlType, name].map(doubled),
-      excludePids.join(','),
-      doubled(automationId),
-      pathOf(element),
-    ]),
-  );
+  const names = [windowTitle, controlType, name].map(doubled);
+  return lineOf(['FINDEL', ...names, excludePids.join(','), doubled(automationId), pathOf(element)]);
+}
+
+/** The place that a reply to that line names. */
+export function placeIn(reply: string | null): { x: number; y: number } | null {
+  const [x = Number.NaN, y = Number.NaN] = numbersIn(contentOf('FOUND', reply));
   return Number.isFinite(x) && Number.isFinite(y) ? { x, y } : null;
+}
+
+export async function findElement(element: ElementQuery | null | undefined, excludePids?: readonly number[]) {
+  const line = findElementLine(element, excludePids);
+  return line === null ? null : placeIn(await send(line));
 }
 
 export async function getText(element: ElementQuery | null | undefined): Promise<string | null> {

@@ -1,19 +1,9 @@
 // The tool that presses keys: one or several together, or one that stays down until it is released.
-import { inputLibrary, tapKeys } from '../gui/input-library';
+import { inputLibrary, keyNamed, tapKeys } from '../gui/input-library';
 import { middleOfScreen } from '../gui/middle-of-screen';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
-
-/** What the input library calls a key that has several names; any other name it gets unchanged. */
-const KEY_ALIAS = new Map([
-  ['ctrl', 'control'],
-  ['win', 'command'],
-  ['windows', 'command'],
-  ['super', 'command'],
-  ['cmd', 'command'],
-  ['esc', 'escape'],
-]);
 
 const COMPARED_SIDE = 480;
 
@@ -49,7 +39,7 @@ export default defineTool({
   async run(params) {
     const preparation = await prepareWindow(params);
     const { action } = params;
-    const keys = keysIn(params).map(nameOf);
+    const keys = keysIn(params).map(keyNamed);
     if (keys.length === 0) {
       throw new Error('缺少 keys 参数（数组，如 ["control","v"]；单键可传 text:"enter"）');
     }
@@ -74,13 +64,6 @@ export default defineTool({
 function keysIn({ keys, text, key, name }: Record<string, unknown>): unknown[] {
   if (Array.isArray(keys) && keys.length > 0) return keys;
   return [text, key, name].filter(Boolean).slice(0, 1);
-}
-
-function nameOf(key: unknown): string {
-  const name = String(key ?? '')
-    .trim()
-    .toLowerCase();
-  return KEY_ALIAS.get(name) ?? name;
 }
 
 function toggle(keys: string[], action: 'down' | 'up') {
