@@ -26,7 +26,7 @@ const RUNTIMES = ['python', 'node', 'ffmpeg', 'git', '7z', 'vcredist'];
 const PACKAGES = ['npm', 'rapidocr', 'officedoc', 'video_pip', 'hyperframes'];
 
 /** The stand-ins take the place of what the program would fetch for Windows: it finds all of that installed. */
-function markInstalled(env: NodeJS.ProcessEnv): void {
+export function markInstalled(env: NodeJS.ProcessEnv): void {
   const own = join(env['APPDATA'] || join(env['HOME'] || homedir(), 'AppData', 'Roaming'), 'VQR');
   const shared = join(parse(process.cwd()).root, 'VQR');
   for (const root of existsSync(shared) ? [own, shared] : [own]) {

@@ -18,6 +18,6 @@ export interface RequestChannels {
 
 export interface PushChannels {
   // Environment panel
-  'install-progress': (payload?: unknown) => void;
+  'install-progress': (line: string) => void;
   'install-done': (payload?: unknown) => void;
 }

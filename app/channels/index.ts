@@ -96,3 +96,12 @@ export function push<C extends keyof PushChannels>(
 ): void {
   page.send(channel, ...args);
 }
+
+/** The same to a page that may have gone while it was worked for. */
+export function pushIfThere<C extends keyof PushChannels>(
+  page: Pick<WebContents, 'send' | 'isDestroyed'>,
+  channel: C,
+  ...args: Parameters<PushChannels[C]>
+): void {
+  if (!page.isDestroyed()) push(page, channel, ...args);
+}

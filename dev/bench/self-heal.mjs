@@ -1,17 +1,14 @@
 // What a start pays for finding that nothing has to be installed.
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+const require = createRequire(import.meta.url);
 const RUNS = 10;
 const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
-const INSTALLED = [
-  ...['python', 'node', 'ffmpeg', 'git', '7z', 'vcredist'],
-  ...['npm', 'rapidocr', 'officedoc', 'video_pip', 'hyperframes'],
-];
-
 const LOADED = [
   'splash/splash-window',
   'start-up/automation-browser',
@@ -37,11 +34,9 @@ const PROBE = `
 
 export async function measure() {
   const home = mkdtempSync(join(tmpdir(), 'installed-'));
-  const deps = join(home, 'VQR', 'deps');
-  mkdirSync(deps, { recursive: true });
-  for (const id of INSTALLED) writeFileSync(join(deps, `${id}.done`), '');
-  const args = ['--require', `${dist}standin/register.js`, '-e', PROBE];
   const env = { ...process.env, APPDATA: home };
+  require(`${dist}standin/launch.js`).markInstalled(env);
+  const args = ['--require', `${dist}standin/register.js`, '-e', PROBE];
   const runs = Array.from({ length: RUNS }, () => Number(execFileSync(process.execPath, args, { env })));
   rmSync(home, { recursive: true });
   return [{ name: 'start with everything installed', value: Math.min(...runs), unit: 'ms', limit: 20 }];

@@ -155,6 +155,8 @@ async function fetchFrom(
     if (result.ok || result.status) return result;
     if (result.reason === CANNOT_RESUME) {
       await removeDownload(destPath);
+      // Another program holds it open.
+      if (fileSize(destPath) !== undefined) return result;
     } else if (proxy && !hasReceived) {
       onLog?.('代理连接失败，改为直接连接');
       proxy = undefined;

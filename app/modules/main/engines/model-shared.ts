@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { connect } from 'node:net';
 import type { BrowserWindow, WebContents } from 'electron';
-import { type ChannelRegistry, type PushChannels, push } from '../../../channels';
+import { type ChannelRegistry, type PushChannels, pushIfThere } from '../../../channels';
 import { messageOf } from '../../../common/error-text';
 import type { WriteLog } from '../../../common/logger';
 import { getComfyUIBasedir } from '../data/vqr-root';
@@ -11,7 +11,7 @@ import { createDownloader, type DownloadSlot } from './download';
 import { chosenFolder } from './local-models';
 import { getSystemProxyUrl } from './system-proxy';
 
-/** What start-up hands to the channel groups; some callers have less. */
+/** What start-up hands to the channel groups. */
 export interface SharedDeps {
   channels: ChannelRegistry;
   mainWindow: BrowserWindow;
@@ -56,14 +56,11 @@ export function createModelShared(deps: SharedDeps) {
 
 type Caller = { sender: WebContents };
 
-/** A page that has gone misses it. */
-function _safeSend<C extends keyof PushChannels>(
+const _safeSend = <C extends keyof PushChannels>(
   { sender }: Caller,
   channel: C,
   ...args: Parameters<PushChannels[C]>
-): void {
-  if (!sender.isDestroyed()) push(sender, channel, ...args);
-}
+) => pushIfThere(sender, channel, ...args);
 
 /** Cleans up when the page goes away. Answers how to call that off. */
 function _registerDestroyCleanup({ sender }: Caller, cleanUp: () => void): () => void {

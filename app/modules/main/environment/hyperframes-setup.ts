@@ -8,11 +8,12 @@ import { delimiter, dirname, extname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { type WriteLog, writeLog } from '../../../common/logger';
+import { takeTurn } from '../../../common/take-turn';
 import { HF_COS, NPM_MIRROR, NPM_MIRROR_NAME, NPM_REGISTRY } from '../../../settings';
 import { getBrowsersBase } from '../data/vqr-root';
 import { createOutputDecoder } from '../files/decode-out';
 import { resolveCmd } from '../processes/env-path-guard';
-import { type RunOptions, runChild } from '../processes/run-child';
+import { failureOf, type RunOptions, runChild } from '../processes/run-child';
 import { isWholeArchive } from './archive';
 import { getDepsDir } from './deps-selfheal';
 import { removeDownload } from './download-record';
@@ -112,7 +113,15 @@ export async function setupHyperframesBrowser(onMsg: (text: string) => void = ()
   // One whose target has moved away is still there.
   await unlink(linkFolder()).catch(() => {});
   // A junction needs no administrator.
-  await symlink(shellFolder(), linkFolder(), 'junction');
+  await symlink(shellFolder(), linkFolder(), 'junction').catch(() =>
+    askCmd(`mklink /J "${linkFolder()}" "${shellFolder()}"`),
+  );
+}
+
+/** For links that Node.js can't make or remove. Without an interpreter they stay as they are. */
+async function askCmd(command: string): Promise<void> {
+  const failure = resolveCmd() && failureOf(await runChild(command, [], { shell: true }));
+  if (failure) throw new Error(failure);
 }
 
 async function fetchShell(): Promise<void> {
@@ -133,7 +142,12 @@ async function fetchShell(): Promise<void> {
 }
 
 /** Removes the link alone: the browser may serve others. */
-export const removeHyperframesBrowser = () => unlink(linkFolder()).catch(() => {});
+export async function removeHyperframesBrowser(): Promise<void> {
+  if (!existsSync(linkFolder())) return;
+  await unlink(linkFolder())
+    .catch(() => askCmd(`rmdir "${linkFolder()}"`))
+    .catch(() => {});
+}
 
 const NO_CMD = '这台电脑的命令行组件(cmd.exe)缺失或损坏';
 
@@ -188,7 +202,11 @@ async function _npmInstallOnce(
   return { code: code ?? -1, err: said.stderr };
 }
 
-export async function installHyperframes(options: SetupOptions = {}): Promise<SetupResult> {
+/** Two installs at once would break each other's packages. */
+export const installHyperframes = (options: SetupOptions = {}) =>
+  takeTurn('install hyperframes', () => install(options));
+
+async function install(options: SetupOptions): Promise<SetupResult> {
   const { onMsg = () => {}, log = () => {} } = options;
   const isPortable = findPortableNpm(getDepsDir()) !== undefined;
   try {

@@ -82,9 +82,13 @@ export async function isRunnable(file: string): Promise<boolean> {
 }
 
 export async function installSevenZip(file: string, depsDir: string): Promise<boolean> {
-  await mkdir(join(depsDir, '7z'), { recursive: true });
-  await replaceFile(join(depsDir, '7z', '7zr.exe'), await readFile(file), { mode: 0o755 });
-  return true;
+  try {
+    await mkdir(join(depsDir, '7z'), { recursive: true });
+    await replaceFile(join(depsDir, '7z', '7zr.exe'), await readFile(file), { mode: 0o755 });
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 const runPowerShell = async (script: string, timeoutMs: number) =>
