@@ -51,6 +51,8 @@ export const NPM_REGISTRY = 'https://registry.npmjs.com';
 export const NODE_SITE = 'https://nodejs.org';
 export const SEVEN_ZIP_SITE = 'https://www.7-zip.org';
 export const FFMPEG_BUILDS = 'https://www.gyan.dev';
+/** The name of those builds in the system's package manager. */
+export const FFMPEG_PACKAGE = 'Gyan.FFmpeg';
 export const MICROSOFT_LINKS = 'https://aka.ms';
 export const OLLAMA_SITE = 'https://ollama.com';
 export const MODEL_HUB = 'https://huggingface.co';
@@ -58,6 +60,13 @@ export const MODEL_HUB = 'https://huggingface.co';
 /** Wheels of PyTorch, and their mirror. */
 export const PYTORCH_INDEX = 'https://download.pytorch.org/whl';
 export const PYTORCH_MIRROR = 'https://mirrors.tuna.tsinghua.edu.cn/pytorch/whl';
+
+/** Extensions of the workflow engine that the page's video workflows need. */
+export const COMFYUI_NODE_PACKS = {
+  'ComfyUI-GGUF': `${GITHUB}/city96/ComfyUI-GGUF`,
+  'ComfyUI-WanVideoWrapper': `${GITHUB}/kijai/ComfyUI-WanVideoWrapper`,
+  'ComfyUI-VideoHelperSuite': `${GITHUB}/Kosinkadink/ComfyUI-VideoHelperSuite`,
+};
 
 /**
  * SHA-256 of downloads by the end of their address, as the makers publish them: to be compared with their lists before
