@@ -42,7 +42,11 @@ const RUNTIME_SETTINGS = {
   },
 };
 
-const AUTOMATION = `REGEDIT4
+/** Nothing else manages the windows of this screen: wine draws their title bars and brings them to the front itself. */
+const SETTINGS = `REGEDIT4
+
+[HKEY_CURRENT_USER\\Software\\Wine\\X11 Driver]
+"Managed"="N"
 
 [HKEY_CLASSES_ROOT\\CLSID\\{ff48dba4-60ef-4201-aa87-54103eef594e}\\InprocServer32]
 @="C:\\\\automation.dll"
@@ -105,8 +109,8 @@ async function buildPrograms() {
     ),
   ]);
   for (const name of Object.keys(HELPERS)) copyFileSync(start, join(helpers, `${name}.exe`));
-  writeFileSync(join(program, 'automation.reg'), AUTOMATION);
-  run('wine', ['regedit', '/S', join(program, 'automation.reg')]);
+  writeFileSync(join(program, 'settings.reg'), SETTINGS);
+  run('wine', ['regedit', '/S', join(program, 'settings.reg')]);
 }
 
 /** Its number is the first free one, which it tells when it is ready. */
