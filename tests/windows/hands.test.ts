@@ -9,6 +9,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type * as Registry from '../../app/channels/registry';
 import type { ExecuteReply, StepResult } from '../../app/common/tool-types';
 import type * as ReplayHost from '../../app/modules/main/gui/rpa_replay_host';
+import type { ModelWindow } from '../../app/modules/main/gui/window-target';
 import type * as TextInjection from '../../app/modules/main/gui/workspace_text_inject';
 import type * as ToolChannels from '../../app/modules/main/ipc/tools';
 import type * as Program from '../../app/program';
@@ -60,13 +61,15 @@ describe.skipIf(!hasDesktop)('the agent at a real window', () => {
     giveBack();
   });
 
-  it('sees, clicks by number, types, scrolls to the end and takes a picture', async () => {
+  it('starts a program, sees, clicks by number, types, scrolls to the end and takes a picture', async () => {
     const lines = Array.from({ length: 90 }, (_, line) => `${line} ${'x'.repeat((line * 37) % 90)}`);
     writeFileSync(join(folder, 'form.txt'), lines.join('\r\n'));
-    openProgram('notepad', join(folder, 'form.txt'));
-    const windowTitle = 'form.txt - Notepad';
-    await until(() => replay.findWindow(windowTitle));
-    // It hides a part of the text, until a click brings the text to the front.
+    const args = `"${join(folder, 'form.txt')}"`;
+    const launch = await step('workspace_launch', { app: 'notepad', args });
+    expect(launch).toMatchObject({ effect: { verified: true, method: 'process-check' } });
+    const { title: windowTitle, pid } = launch['window'] as ModelWindow;
+    expect(windowTitle).toBe('form.txt - Notepad');
+    // This one hides a part of the text, until a click brings the text to the front.
     openWindow('In front', 450, 200);
     await until(() => replay.findWindow('In front'));
 
@@ -91,6 +94,7 @@ describe.skipIf(!hasDesktop)('the agent at a real window', () => {
     const { channels } = await sharp(Buffer.from(String(picture['base64']), 'base64')).stats();
     // Black text on white paper.
     expect(channels[0]).toMatchObject({ min: 0, max: 255 });
+    process.kill(pid);
   });
 
   it('the script that stands in for the typing program types the same', async () => {
