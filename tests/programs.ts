@@ -3,9 +3,14 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { vi } from 'vitest';
+import { getCurrentTest } from 'vitest/suite';
 
-/** File name to script; a script without a first line of its own runs in the shell. Answers their folder. */
+/**
+ * File name to script; a script without a first line of its own runs in the shell. Answers their folder. Windows runs
+ * no such scripts: there the test is skipped.
+ */
 export function writePrograms(scripts: Record<string, string>): string {
+  if (process.platform === 'win32') getCurrentTest()?.context.skip('needs shell scripts');
   const folder = mkdtempSync(join(tmpdir(), 'programs-'));
   for (const [name, script] of Object.entries(scripts)) {
     writeFileSync(join(folder, name), script.startsWith('#!') ? script : `#!/bin/sh\n${script}\n`, {

@@ -30,13 +30,13 @@ export async function testUnderWindows(filters = []) {
   // Through a file: a pipe from wine may stay open after the end.
   const reportFile = join(folder, 'report.txt');
   const output = openSync(reportFile, 'w');
-  const sockets = windowsPath(join(root, 'dev', 'wine', 'sockets.cjs')).replaceAll('\\', '/');
+  const limits = windowsPath(join(root, 'dev', 'wine', 'node.cjs')).replaceAll('\\', '/');
   const { status, error } = spawnSync(
     'wine',
     [windowsNode, 'node_modules/vitest/vitest.mjs', 'run', '--no-color', '--reporter=dot', ...filters],
     {
       cwd: root,
-      env: { ...environment, NODE_OPTIONS: `--require "${sockets}"`, DISPLAY },
+      env: { ...environment, NODE_OPTIONS: `--require "${limits}"`, DISPLAY },
       stdio: ['ignore', output, output],
       timeout: LIMIT_MS,
       killSignal: 'SIGKILL',

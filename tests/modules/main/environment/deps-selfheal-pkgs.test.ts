@@ -6,6 +6,7 @@ import { getDepsDir } from '../../../../app/modules/main/environment/deps-selfhe
 import { selfHealPackDeps } from '../../../../app/modules/main/environment/deps-selfheal-pkgs';
 import { NPM_DEPS } from '../../../../app/modules/main/processes/env-py';
 import packageManifest from '../../../../package.json' with { type: 'json' };
+import { onLinux } from '../../../on-linux';
 import { skipPauses } from '../../../time-limit';
 
 let deps: string;
@@ -44,9 +45,11 @@ it('asks nothing about packages that are marked as installed', async () => {
   ]);
 });
 
-it('goes on after packages that can’t be installed or don’t work, and marks only what it has installed', async () => {
-  mark('hyperframes');
-  const python = `#!/bin/sh
+onLinux(
+  'goes on after packages that can’t be installed or don’t work, and marks only what it has installed',
+  async () => {
+    mark('hyperframes');
+    const python = `#!/bin/sh
 case "$*" in
   *'pip install'*rapidocr*) echo 'No network' >&2; exit 1 ;;
   *'pip install'*edge*) touch "$0.edge" ;;
@@ -54,17 +57,18 @@ case "$*" in
   *edge_tts) [ -f "$0.edge" ] ;;
   *) exit 1 ;;
 esac`;
-  writeFileSync(join(deps, 'python', 'python.exe'), python, { mode: 0o755 });
-  expect(await heal()).toBe(true);
-  expect(log).toEqual([
-    '警告 自愈 OCR 增强引擎 安装失败：安装函数返回 false',
-    '警告 自愈 办公文档引擎 安装失败：安装完成但验证未通过（可能是杀毒实时扫描占用文件）',
-    '信息 自愈 视频剪辑工具链（听写+配音） 安装完成',
-  ]);
-  expect(splash).toContain('No network|info|96|rapidocr');
-  expect(splash).toContain('办公文档引擎 安装失败（可进环境面板重试）|err|98|officedoc');
-  expect(readdirSync(deps).sort()).toEqual(['hyperframes.done', 'python', 'video_pip.done']);
-});
+    writeFileSync(join(deps, 'python', 'python.exe'), python, { mode: 0o755 });
+    expect(await heal()).toBe(true);
+    expect(log).toEqual([
+      '警告 自愈 OCR 增强引擎 安装失败：安装函数返回 false',
+      '警告 自愈 办公文档引擎 安装失败：安装完成但验证未通过（可能是杀毒实时扫描占用文件）',
+      '信息 自愈 视频剪辑工具链（听写+配音） 安装完成',
+    ]);
+    expect(splash).toContain('No network|info|96|rapidocr');
+    expect(splash).toContain('办公文档引擎 安装失败（可进环境面板重试）|err|98|officedoc');
+    expect(readdirSync(deps).sort()).toEqual(['hyperframes.done', 'python', 'video_pip.done']);
+  },
+);
 
 it('asks npm only for packages that the program has anyway', () => {
   expect(Object.keys(packageManifest.dependencies)).toEqual(expect.arrayContaining(NPM_DEPS));

@@ -1,3 +1,4 @@
+// Linux only: shell scripts take the place of what is installed.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {

@@ -1,3 +1,4 @@
+// Linux only: its certificates are made with openssl.
 import { randomBytes } from 'node:crypto';
 import { mkdtempSync, readFileSync, statSync } from 'node:fs';
 import { globalAgent } from 'node:https';
