@@ -31,8 +31,14 @@ export async function takeDesktop(): Promise<() => void> {
 const opened: ChildProcess[] = [];
 
 /** Opens a window of 400 × 300 pixels that tells in its title what is done to it. */
-export function openWindow(title: string, left: number, top: number, extraButtons = 0): ChildProcess {
-  const args = [title, left, top, extraButtons].map(String);
+export function openWindow(
+  title: string,
+  left: number,
+  top: number,
+  extraButtons = 0,
+  className = 'TestWindow',
+): ChildProcess {
+  const args = [title, left, top, extraButtons, className].map(String);
   const window = spawn(join(program, 'window.exe'), args, { stdio: 'ignore' });
   opened.push(window);
   return window;

@@ -136,6 +136,17 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
     expect(await replay.findElement(found, [found.processId])).toBeNull();
   });
 
+  it('the icons behind the arrow beside the clock are named, each with the look that it has now', async () => {
+    openWindow('Hidden icons', 600, 400, 0, 'NotifyIconOverflowWindow');
+    await windowTitled('Hidden icons');
+    const helper = spawn(native.findUiaExe() ?? '', ['TRAY']);
+    const answer = await text(helper.stdout);
+    expect(JSON.parse(answer.replace(/^TRAY\|/, ''))).toEqual({
+      apps: [{ name: 'Save', bitmap: expect.stringMatching(/^[0-9A-F]{40}$/) }],
+      ...{ count: 1, visible_count: 0, overflow_count: 1 },
+    });
+  });
+
   it('a picture shows the window, in whole or in part', async () => {
     await windowTitled(TITLE);
     const colorsOf = async (picture: string) => {

@@ -1,5 +1,5 @@
-// A window to test against: `window.exe [title [left [top [extra buttons]]]]`. It has a text box (id 101), two buttons
-// called Save (102, and 104 in a group), a check box (103), and it shows in its title what is done to it.
+// A window to test against: `window.exe [title [left [top [extra buttons [class]]]]]`. It has a text box (id 101), two buttons
+// called Save (102, and 104 in a toolbar), a check box (103), and it shows in its title what is done to it.
 #include <stdio.h>
 #include <windows.h>
 #include <windowsx.h>
@@ -42,18 +42,20 @@ int wmain(int count, WCHAR **given) {
   if (count > 1) lstrcpynW(name, given[1], 100);
   int left = count > 2 ? _wtoi(given[2]) : 100, top = count > 3 ? _wtoi(given[3]) : 100;
   int extra = count > 4 ? _wtoi(given[4]) : 0;
+  WNDCLASSW toolbar = {.lpfnWndProc = DefWindowProcW, .lpszClassName = L"ToolbarWindow32"};
+  RegisterClassW(&toolbar);
   WNDCLASSW class = {
-    .style = CS_DBLCLKS, .lpfnWndProc = onMessage, .lpszClassName = L"TestWindow",
+    .style = CS_DBLCLKS, .lpfnWndProc = onMessage, .lpszClassName = count > 5 ? given[5] : L"TestWindow",
     .hbrBackground = CreateSolidBrush(RGB(0, 128, 255)), .hCursor = LoadCursorW(NULL, (LPCWSTR)IDC_ARROW),
   };
   RegisterClassW(&class);
-  HWND window = CreateWindowW(L"TestWindow", name, WS_OVERLAPPEDWINDOW | WS_VISIBLE, left, top, 400, 300,
+  HWND window = CreateWindowW(class.lpszClassName, name, WS_OVERLAPPEDWINDOW | WS_VISIBLE, left, top, 400, 300,
     NULL, NULL, NULL, NULL);
   HWND text = add(window, L"EDIT", L"", WS_BORDER | ES_MULTILINE | ES_AUTOVSCROLL, (RECT){10, 10, 300, 60}, 101);
   add(window, L"BUTTON", L"Save", 0, (RECT){10, 80, 120, 30}, 102);
   add(window, L"BUTTON", L"Keep", BS_AUTOCHECKBOX, (RECT){150, 80, 120, 30}, 103);
-  HWND group = add(window, L"STATIC", L"", 0, (RECT){10, 120, 300, 40}, 0);
-  add(group, L"BUTTON", L"Save", 0, (RECT){0, 0, 120, 30}, 104);
+  HWND bar = add(window, toolbar.lpszClassName, L"", 0, (RECT){10, 120, 300, 40}, 0);
+  add(bar, L"BUTTON", L"Save", 0, (RECT){0, 0, 120, 30}, 104);
   for (int i = 0; i < extra; i++) add(window, L"BUTTON", L"Extra", 0, (RECT){10 + i % 10 * 35, 170 + i / 10 * 12, 33, 11}, 200);
   SetFocus(text);
   for (MSG message; GetMessageW(&message, NULL, 0, 0) > 0; DispatchMessageW(&message)) TranslateMessage(&message);
