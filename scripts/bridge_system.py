@@ -24,6 +24,8 @@ INSTALL_FOLDERS = {
     "ollama": [r"%LOCALAPPDATA%\Programs\Ollama"],
     "7z": [r"%ProgramFiles%\7-Zip", r"%ProgramFiles(x86)%\7-Zip"],
     "git": [r"%ProgramFiles%\Git\cmd"],
+    "nvidia-smi": [r"%ProgramFiles%\NVIDIA Corporation\NVSMI"],
+    "soffice": [r"%ProgramFiles%\LibreOffice\program"],
 }
 
 # The reduced 7-Zip, which the program installs for itself, bears a name of its own.

@@ -4,6 +4,7 @@ import os
 import sys
 from concurrent.futures import ThreadPoolExecutor
 
+import bridge_components as components
 import bridge_output
 import bridge_process
 from bridge_ocr import rapid_ocr
@@ -16,6 +17,15 @@ COMMANDS = {
     "check_system_tool": check_system_tool,
     "disk_space": disk_space,
     "system_info": system_info,
+    "cuda_compat": components.cuda_compat,
+    "check_pytorch": components.check_pytorch,
+    "check_comfyui": components.check_comfyui,
+    "check_vcredist": components.check_vcredist,
+    "check_rapidocr": components.check_rapidocr,
+    "check_video_deps": components.check_video_deps,
+    "check_hyperframes": components.check_hyperframes,
+    "check_office_doc": components.check_office_doc,
+    "check_libreoffice": components.check_libreoffice,
     "rapid_ocr": rapid_ocr,
     "tray_scan": tray_scan,
     "video_op": video_op,
@@ -24,11 +34,7 @@ COMMANDS = {
 # Their work is done by programs of their own and may take minutes: they run beside the other requests.
 LONG_COMMANDS = ["video_op"]
 
-NOT_PROVIDED = {
-    "video_thumbnail", "video_extract_last_frame", "check_gpu_status", "check_vcredist",
-    "fix_cpp_runtime", "check_comfyui", "cuda_compat", "check_pytorch", "check_rapidocr", "check_video_deps",
-    "check_hyperframes", "check_office_doc", "check_libreoffice",
-}
+NOT_PROVIDED = {"video_thumbnail", "video_extract_last_frame", "check_gpu_status", "fix_cpp_runtime"}
 
 
 def answer(request):

@@ -43,7 +43,7 @@ export function launch({ electron, env = process.env, installs = isWindows }: La
   const isReady = isWindows || env['PATH']?.split(delimiter).includes(commands);
   const PATH = isReady ? env['PATH'] : commands + delimiter + env['PATH'];
   const program = spawn(electron ?? process.execPath, electron ? [join(dist, '..')] : register, {
-    env: { ...env, PATH },
+    env: { ...env, PATH, ...(!isWindows && { ComSpec: join(commands, 'cmd') }) },
     // A copy that the program starts in its own place shares the pipes, so their end is the end of both.
     stdio: ['ignore', 'pipe', 'pipe'],
     // A group of its own, by which a signal finds the copy.

@@ -8,13 +8,26 @@ import { ipcMain } from '../standin/electron/ipc-main';
 
 export { channels } from '../app/channels/registry';
 
+type Reply<C extends keyof RequestChannels> = Promise<Awaited<ReturnType<RequestChannels[C]>>>;
+
 /** As the pages of the program's own windows send them. */
 const senderFrame = { url: pathToFileURL(join(programDir, 'renderer', 'chat', 'index.html')).href };
 
 export const request = <C extends keyof RequestChannels>(
   channel: C,
   ...args: Parameters<RequestChannels[C]>
-) => ipcMain.request(channel, { senderFrame } as IpcMainInvokeEvent, ...args);
+) => ipcMain.request(channel, { senderFrame } as IpcMainInvokeEvent, ...args) as Reply<C>;
+
+/** The same for requests that tell the page how far they are: also with the lines that it is shown. */
+export function requestWithProgress<C extends keyof RequestChannels>(
+  channel: C,
+  ...args: Parameters<RequestChannels[C]>
+) {
+  const lines: string[] = [];
+  const sender = { isDestroyed: () => false, send: (_push: string, line: string) => lines.push(line) };
+  const event = { senderFrame, sender } as unknown as IpcMainInvokeEvent;
+  return { reply: ipcMain.request(channel, event, ...args) as Reply<C>, lines };
+}
 
 export function send<C extends keyof OneWayChannels>(
   sender: WebContents | undefined,

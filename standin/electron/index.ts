@@ -11,7 +11,7 @@ export { desktopCapturer } from './desktop-capturer';
 export { dialog } from './dialog';
 export { ipcMain } from './ipc-main';
 export { screen } from './screen';
-export { protocol, session } from './session';
+export { net, protocol, session } from './session';
 export { webContents } from './web-contents';
 
 /** Does not compile when a member is another than Electron's of the same name. Events are checked by their users. */

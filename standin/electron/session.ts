@@ -1,5 +1,5 @@
 // The default network profile: one listener for each stage of a request, and the program's own address schemes.
-import type { Protocol, WebRequest } from 'electron';
+import type { Net, Protocol, WebRequest } from 'electron';
 
 export type SchemeHandler = (request: Request) => Response | Promise<Response>;
 
@@ -38,3 +38,5 @@ export const session = {
     },
   },
 };
+
+export const net = { fetch: (input, init) => fetch(input, init) } satisfies Partial<Net>;

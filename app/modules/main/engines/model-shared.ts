@@ -1,12 +1,11 @@
 // What the requests of the local engines and of the model library share: one record of lists and helpers.
-import type { ChildProcess } from 'node:child_process';
-import { connect } from 'node:net';
 import type { BrowserWindow, WebContents } from 'electron';
 import { type ChannelRegistry, type PushChannels, pushIfThere } from '../../../channels';
-import { messageOf } from '../../../common/error-text';
 import type { WriteLog } from '../../../common/logger';
 import { getComfyUIBasedir } from '../data/vqr-root';
+import type { InstallLedger } from '../environment/_env-shared';
 import { _spawnPython, NPM_DEPS, PY_DEPS, spawnEnvPy } from '../processes/env-py';
+import { portProblem } from '../processes/port-problem';
 import { createDownloader, type DownloadSlot } from './download';
 import { chosenFolder } from './local-models';
 import { getSystemProxyUrl } from './system-proxy';
@@ -17,16 +16,6 @@ export interface SharedDeps {
   mainWindow: BrowserWindow;
   writeLog: WriteLog;
   getToolsDir(): string;
-}
-
-/** A running install. A cancellation marks and stops it; the install itself removes it from the list. */
-export interface InstallSlot {
-  child?: ChildProcess | null;
-  /** To be deleted after a cancellation. */
-  tempFiles: string[];
-  canceled: boolean;
-  /** Names its download. */
-  downloadKey?: string;
 }
 
 export type ModelShared = ReturnType<typeof createModelShared>;
@@ -41,7 +30,7 @@ export function createModelShared(deps: SharedDeps) {
     spawnEnvPy,
     _spawnPython,
     /** By the card that shows the install. */
-    _installProcesses: new Map<string, InstallSlot>(),
+    _installProcesses: new Map() as InstallLedger,
     _modelDownloads,
     downloadWithResume: createDownloader(_modelDownloads),
     getComfyUIDir: getComfyUIBasedir,
@@ -69,18 +58,10 @@ function _registerDestroyCleanup({ sender }: Caller, cleanUp: () => void): () =>
 }
 
 const OLLAMA_PORT = 11434;
-const CONNECT_MS = 3000;
 
 /** Whether the model runner takes connections. */
-function checkOllamaApi(writeLog: WriteLog): Promise<boolean> {
-  return new Promise(resolve => {
-    const end = (problem?: string) => {
-      socket.destroy();
-      if (problem) writeLog('警告', '环境部署', problem);
-      resolve(!problem);
-    };
-    const socket = connect({ port: OLLAMA_PORT, host: '127.0.0.1', timeout: CONNECT_MS }, () => end());
-    socket.once('error', error => end(`Ollama 11434 TCP 连接失败: ${messageOf(error)}`));
-    socket.once('timeout', () => end('Ollama 11434 TCP 连接超时'));
-  });
+async function checkOllamaApi(writeLog: WriteLog): Promise<boolean> {
+  const problem = await portProblem(OLLAMA_PORT);
+  if (problem) writeLog('警告', '环境部署', `Ollama ${OLLAMA_PORT} TCP ${problem}`);
+  return !problem;
 }

@@ -11,14 +11,14 @@ import { type WriteLog, writeLog } from '../../../common/logger';
 import { takeTurn } from '../../../common/take-turn';
 import { HF_COS, NPM_MIRROR, NPM_MIRROR_NAME, NPM_REGISTRY } from '../../../settings';
 import { getBrowsersBase } from '../data/vqr-root';
-import { createOutputDecoder } from '../files/decode-out';
 import { resolveCmd } from '../processes/env-path-guard';
 import { failureOf, type RunOptions, runChild } from '../processes/run-child';
 import { isWholeArchive } from './archive';
 import { getDepsDir } from './deps-selfheal';
 import { removeDownload } from './download-record';
 import { installPortable } from './install-methods';
-import { findPortableNpm, npmEnvFor } from './npm-env';
+import { relayPieces } from './install-progress';
+import { canRunNpm, findPortableNpm, npmEnvFor, runNpm } from './npm-env';
 import { _downloadWithResume } from './start-up-download';
 
 export interface SetupOptions {
@@ -162,32 +162,25 @@ async function _npmInstallOnce(
   { onMsg = () => {}, onChild }: SetupOptions,
 ): Promise<NpmRun> {
   const args = ['install', '-g', '--no-audit', '--no-fund', `--registry=${registry}`, 'hyperframes'];
-  const portable = findPortableNpm(getDepsDir());
-  if (!portable && !resolveCmd()) return { code: -1, err: `${NO_CMD}，无法安装。请先修复系统` };
+  if (!canRunNpm()) return { code: -1, err: `${NO_CMD}，无法安装。请先修复系统` };
 
   const said = { stdout: '', stderr: '' };
-  const decoders = { stdout: createOutputDecoder(), stderr: createOutputDecoder() };
   let pieces = 0;
   const options: RunOptions = {
     maxBytes: 0,
     onStart: onChild,
-    onData(piece, stream) {
-      const text = decoders[stream].write(piece).trim();
-      if (!text) return;
+    onData: relayPieces((text, stream) => {
       said[stream] += `${text}\n`;
       onMsg(`[npm] ${text}`);
       pieces += 1;
       const tag = stream === 'stdout' ? 'npm|out' : 'npm|err';
       if (pieces <= LOGGED_PIECES) writeLog('信息', tag, text.slice(0, LOGGED_LENGTH));
-    },
+    }),
   };
-  if (portable) {
-    options.env = npmEnvFor(getDepsDir());
-    onMsg(`[npm] 独立缓存目录: ${options.env['npm_config_cache'] ?? '?'}`);
+  if (findPortableNpm(getDepsDir())) {
+    onMsg(`[npm] 独立缓存目录: ${npmEnvFor(getDepsDir())['npm_config_cache'] ?? '?'}`);
   }
-  const { code, error } = portable
-    ? await runChild(portable.node, [portable.script, ...args], options)
-    : await runChild(`npm ${args.join(' ')}`, [], { ...options, shell: true });
+  const { code, error } = await runNpm(args, options);
   if (error) return { code: -1, err: messageOf(error) };
   if (code !== 0) {
     const all = [

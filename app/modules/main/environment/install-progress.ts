@@ -38,3 +38,24 @@ export function createLineRelay(tell: Tell) {
     },
   };
 }
+
+/** The same for both streams of a program. */
+export function relayLines(tell: Tell) {
+  const relays = { stdout: createLineRelay(tell), stderr: createLineRelay(tell) };
+  return {
+    onData: (piece: Buffer, stream: keyof typeof relays) => relays[stream].write(piece),
+    end(): void {
+      relays.stdout.end();
+      relays.stderr.end();
+    },
+  };
+}
+
+/** Passes on what a program prints piece by piece, as it comes. Nothing but white space is left out. */
+export function relayPieces(tell: (text: string, stream: 'stdout' | 'stderr') => void) {
+  const decoders = { stdout: createOutputDecoder(), stderr: createOutputDecoder() };
+  return (piece: Buffer, stream: keyof typeof decoders) => {
+    const text = decoders[stream].write(piece).trim();
+    if (text) tell(text, stream);
+  };
+}

@@ -1,9 +1,15 @@
 // The npm of the portable Node.js: where it lies, and an environment in which no setting of the user's own npm stops it.
+// And the packages that the program itself needs of it.
 import { existsSync, mkdirSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { programDir } from '../../../program';
+import { getDepsBase } from '../data/vqr-root';
+import { resolveCmd } from '../processes/env-path-guard';
+import { NPM_DEPS } from '../processes/env-py';
+import { type ChildRun, type RunOptions, runChild } from '../processes/run-child';
 
 const SETTINGS = ['cache', 'prefix', 'userconfig', 'tmp'].map(name => `npm_config_${name}`);
 
@@ -42,3 +48,20 @@ export function findPortableNpm(depsDir: string): PortableNpm | undefined {
 
 /** The folder with the program's package manifest and its `node_modules`: a build lies two folders below. */
 export const getProgramRoot = () => (app.isPackaged ? programDir : join(programDir, '..', '..'));
+
+/** Whether there is a way to start any npm. */
+export const canRunNpm = () => findPortableNpm(getDepsBase()) !== undefined || resolveCmd() !== '';
+
+/** Without the portable npm, the user's own does it, found by the system's command interpreter. */
+export function runNpm(args: readonly string[], options: RunOptions): Promise<ChildRun> {
+  const portable = findPortableNpm(getDepsBase());
+  return portable
+    ? runChild(portable.node, [portable.script, ...args], { ...options, env: npmEnvFor(getDepsBase()) })
+    : runChild(`npm ${args.join(' ')}`, [], { ...options, shell: true });
+}
+
+/** Those of the program's packages that it can't load. What it has loaded before is remembered after a removal. */
+export function missingNpmDeps(): string[] {
+  const { resolve } = createRequire(__filename);
+  return NPM_DEPS.filter(name => !attempt(() => existsSync(resolve(name))));
+}

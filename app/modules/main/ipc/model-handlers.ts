@@ -1,4 +1,10 @@
-// Request channels of the local AI engines and the model library.
+// Request channels of the local AI engines and the model library. They share one record, by which a cancellation finds
+// an install or a download that another channel began.
+import { createModelShared } from '../engines/model-shared';
 import type { ModelDeps } from './deps';
+import { setupEnvDeploy } from './models/model-env-deploy';
 
-export function setupModelIpc(_deps: ModelDeps): void {}
+export function setupModelIpc(deps: ModelDeps): void {
+  const shared = createModelShared(deps);
+  setupEnvDeploy(shared);
+}

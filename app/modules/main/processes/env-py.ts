@@ -44,19 +44,24 @@ async function runPython(args: readonly string[], options: RunOptions, late: str
   return { code: code ?? -1, out: stdout.trim(), err: stderr.trim() };
 }
 
-/** `extraEnv` overrides the environment; `onData` sees every piece of output as raw bytes. */
+/**
+ * `extraEnv` overrides the environment; `onData` sees every piece of output as raw bytes; `onStart` gets the running
+ * child, so that a cancellation can end it.
+ */
 export function spawnEnvPy(
   args: readonly string[],
   timeoutMs?: number,
   extraEnv?: NodeJS.ProcessEnv,
-  onData?: (piece: Buffer) => void,
+  onData?: RunOptions['onData'],
+  onStart?: RunOptions['onStart'],
 ): Promise<PythonRun> {
   const options: RunOptions = {
     env: { ...process.env, PYTHONPATH: pythonPath(), PYTHONUNBUFFERED: '1', ...extraEnv },
     timeoutMs: timeoutMs || 15_000,
-    onData(piece) {
+    onStart,
+    onData(piece, stream) {
       try {
-        onData?.(piece);
+        onData?.(piece, stream);
       } catch {
         // A listener must not end the run that it watches.
       }

@@ -190,6 +190,16 @@ export function send(cmd: string, args?: Record<string, unknown>, timeout?: numb
   });
 }
 
+/** For requests that don't depend on an earlier one: starts the process when it is down. */
+export async function startAndSend(
+  cmd: string,
+  args?: Record<string, unknown>,
+  timeout?: number,
+): Promise<unknown> {
+  if (!isReady()) await start();
+  return send(cmd, args, timeout);
+}
+
 function write(child: ChildProcess, request: SentRequest): void {
   const { id, line, limit, reject } = request;
   clearTimeout(request.timer);

@@ -1,0 +1,172 @@
+"""Tells which of the program's components are installed: graphics, packages, engines, runtimes.
+
+Packages are looked for and never loaded here: Windows lets nobody change or remove a library that is in use.
+"""
+import importlib
+import importlib.util
+import json
+import os
+import re
+import sys
+
+from bridge_process import output_of
+from bridge_system import find_program
+
+# The first driver that the engines' builds of PyTorch run with.
+OLDEST_DRIVER = 575
+
+# By the names that installers know them by.
+OCR_PACKAGES = {"rapidocr-onnxruntime": "rapidocr_onnxruntime", "onnxruntime": "onnxruntime"}
+VIDEO_PACKAGES = {"faster-whisper": "faster_whisper", "edge-tts": "edge_tts"}
+OFFICE_PACKAGES = {
+    "markitdown": "markitdown",
+    "python-docx": "docx",
+    "python-pptx": "pptx",
+    "openpyxl": "openpyxl",
+    "reportlab": "reportlab",
+    "pypdf": "pypdf",
+}
+
+SPEECH_MODELS = ["base", "small", "medium"]
+
+# Of the headless browser that HyperFrames renders with: the link in its own cache and what that leads to.
+BROWSER_FOLDERS = [
+    ["puppeteer", "chrome-headless-shell", "149.0.7827.55"],
+    ["ms-playwright", "chromium_headless_shell-1228"],
+]
+BROWSER = ["chrome-headless-shell-win64", "chrome-headless-shell.exe"]
+
+RUNTIME_KEY = r"HKLM\SOFTWARE\Microsoft\VisualStudio\14.0\VC\Runtimes\x64"
+
+# Tells the version before it loads the library, which takes long and may fail.
+ASK_PYTORCH = """
+from importlib.metadata import version
+print(version("torch"), flush=True)
+import torch
+print(torch.cuda.is_available())
+"""
+
+
+def in_data_root(*names):
+    return os.path.join(os.environ.get("VQR_ROOT", ""), *names)
+
+
+def cuda_compat(_args):
+    program = find_program("nvidia-smi")
+    if not program:
+        return {"compatible": False, "reason": "未检测到 NVIDIA 显卡驱动"}
+    query = ["--query-gpu=driver_version,memory.total", "--format=csv,noheader,nounits"]
+    text, code = output_of([program, *query], 10)
+    # One line for each card.
+    cards = re.findall(r"^(\d+)([\d.]*), *(\d+)", text, re.MULTILINE)
+    if code != 0 or not cards:
+        return {"compatible": False, "reason": f"显卡驱动没有回答: {text.strip()[:200]}"}
+    major, rest, memory = max(cards, key=lambda card: int(card[2]))
+    reply = {"compatible": True, "driver_version": major + rest, "vram_mb": int(memory)}
+    if int(major) < OLDEST_DRIVER:
+        reason = f"驱动 {major}{rest} 过旧，需要 {OLDEST_DRIVER} 或更新"
+        reply.update(compatible=False, reason=reason)
+    return reply
+
+
+def check_pytorch(_args):
+    """Asks the Python that PyTorch is installed for: the workflow engine's own, where there is one."""
+    engine = os.path.join(default_engine(), "python_embeded", "python.exe")
+    python = engine if os.path.isfile(engine) else sys.executable
+    text, code = output_of([python, "-c", ASK_PYTORCH], 17)
+    version, *rest = text.split("\n", 1)
+    if not re.match(r"\d", version):
+        return {"found": False}
+    said = "".join(rest).strip().splitlines()
+    if code != 0 and said:
+        return {"found": False, "error": f"PyTorch 无法加载: {said[-1]}"}
+    # Without a word it has run out of time.
+    return {"found": True, "version": version.strip(), "cuda_available": said[-1:] == ["True"]}
+
+
+def default_engine():
+    return in_data_root("ComfyUI")
+
+
+def check_comfyui(_args):
+    for folder in [chosen_engine(), default_engine()]:
+        if folder and os.path.isfile(os.path.join(folder, "ComfyUI", "main.py")):
+            return {"found": True, "version": engine_version(folder), "install_dir": folder}
+    return {"found": False, "error": "未安装"}
+
+
+def chosen_engine():
+    """The folder that the user has set, if any."""
+    try:
+        with open(in_data_root("local-models.json"), encoding="utf-8") as file:
+            return json.load(file).get("comfyuiInstallDir")
+    except (OSError, ValueError, AttributeError):
+        return None
+
+
+def engine_version(folder):
+    try:
+        with open(os.path.join(folder, "ComfyUI", "comfyui_version.py"), encoding="utf-8") as file:
+            found = re.search(r"""__version__ *= *["'](.+?)["']""", file.read())
+    except OSError:
+        found = None
+    return f"v{found[1]}" if found else "已安装"
+
+
+def check_vcredist(_args):
+    text, _code = output_of(["reg", "query", RUNTIME_KEY], 8)
+    values = dict(re.findall(r"^\s+(\w+)\s+REG_\w+\s+(\S+)", text, re.MULTILINE))
+    if values.get("Installed") != "0x1":
+        return {"found": False, "detail": "VC++ 运行库缺失"}
+    version = values.get("Version", "").lstrip("v")
+    return {"found": True, "version": version, "detail": f"v{version}" if version else "已安装"}
+
+
+def missing_packages(packages):
+    # They may have been installed or removed since this process looked.
+    importlib.invalidate_caches()
+    return [name for name, module in packages.items() if not is_there(module)]
+
+
+def is_there(module):
+    """A folder that an uninstall has left behind counts as a module without an origin."""
+    spec = importlib.util.find_spec(module)
+    return spec is not None and spec.origin is not None
+
+
+def check_rapidocr(_args):
+    return {"found": not missing_packages(OCR_PACKAGES)}
+
+
+def check_office_doc(_args):
+    missing = missing_packages(OFFICE_PACKAGES)
+    return {"found": not missing, "missing": missing}
+
+
+def check_video_deps(_args):
+    missing = missing_packages(VIDEO_PACKAGES)
+    weights = {size: is_model_whole(size) for size in SPEECH_MODELS}
+    return {
+        "found": not missing,
+        "missing": missing,
+        "weights": weights,
+        "weights_complete": all(weights.values()),
+    }
+
+
+def is_model_whole(size):
+    """While its files are being fetched, a model's folder says so."""
+    folder = os.path.join(os.environ.get("VQR_WHISPER_DIR", ""), f"faster-whisper-{size}")
+    is_unfinished = os.path.exists(os.path.join(folder, ".unfinished"))
+    return os.path.isfile(os.path.join(folder, "model.bin")) and not is_unfinished
+
+
+def check_hyperframes(_args):
+    own = in_data_root("deps", "node", "node_modules", "hyperframes", "package.json")
+    found = os.path.isfile(own) or find_program("hyperframes") is not None
+    places = [in_data_root("browsers", *folder, *BROWSER) for folder in BROWSER_FOLDERS]
+    return {"found": found, "browserReady": any(map(os.path.isfile, places))}
+
+
+def check_libreoffice(_args):
+    return {"found": find_program("soffice") is not None}
