@@ -3,11 +3,13 @@
 Packages are looked for and never loaded here: Windows lets nobody change or remove a library that is in use.
 """
 import importlib
+import importlib.util
 import json
 import os
 import re
+import shutil
+import struct
 import sys
-from importlib.machinery import PathFinder
 
 from bridge_process import output_of
 from bridge_system import find_program
@@ -35,6 +37,16 @@ BROWSER_FOLDERS = [
     ["ms-playwright", "chromium_headless_shell-1228"],
 ]
 BROWSER = ["chrome-headless-shell-win64", "chrome-headless-shell.exe"]
+
+# Of the VC++ runtime: what the engine's libraries load.
+RUNTIME_LIBRARIES = [
+    "concrt140.dll",
+    "msvcp140.dll",
+    "msvcp140_1.dll",
+    "msvcp140_2.dll",
+    "vcruntime140.dll",
+    "vcruntime140_1.dll",
+]
 
 RUNTIME_KEY = r"HKLM\SOFTWARE\Microsoft\VisualStudio\14.0\VC\Runtimes\x64"
 
@@ -122,6 +134,37 @@ def check_vcredist(_args):
     return {"found": True, "version": version, "detail": f"v{version}" if version else "已安装"}
 
 
+def fix_cpp_runtime(_args):
+    """The engine's Python and PyTorch take the libraries beside them before the system's: old ones are replaced."""
+    python = os.path.join(default_engine(), "python_embeded")
+    if not os.path.isfile(os.path.join(python, "python.exe")):
+        return {"copied": [], "detail": "未找到嵌入式 Python"}
+    system = os.path.join(os.environ.get("SystemRoot", r"C:\Windows"), "System32")
+    folders = [python, os.path.join(python, "Lib", "site-packages", "torch", "lib")]
+    copied = []
+    for name in RUNTIME_LIBRARIES:
+        source = os.path.join(system, name)
+        targets = [os.path.join(folder, name) for folder in folders if os.path.isdir(folder)]
+        outdated = [target for target in targets if library_version(target) < library_version(source)]
+        for target in outdated:
+            shutil.copyfile(source, target + ".tmp")
+            os.replace(target + ".tmp", target)
+        if outdated:
+            copied.append(name)
+    return {"copied": copied}
+
+
+def library_version(path):
+    """Four numbers in a row behind the mark that each library's version record begins with; 0 without a library."""
+    try:
+        with open(path, "rb") as file:
+            _, found, record = file.read().partition(b"\xbd\x04\xef\xfe")
+    except OSError:
+        return 0
+    newer, older = struct.unpack_from("<II", record, 4) if found else (0, 1)
+    return newer << 32 | older
+
+
 def missing_packages(packages):
     # They may have been installed or removed since this process looked.
     importlib.invalidate_caches()
@@ -129,8 +172,8 @@ def missing_packages(packages):
 
 
 def is_there(module):
-    """Looks at the disk, whatever has been loaded. A folder that a removal left behind has no origin."""
-    spec = PathFinder.find_spec(module)
+    """A folder that an uninstall has left behind counts as a module without an origin."""
+    spec = importlib.util.find_spec(module)
     return spec is not None and spec.origin is not None
 
 

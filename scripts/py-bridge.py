@@ -21,6 +21,7 @@ COMMANDS = {
     "check_pytorch": components.check_pytorch,
     "check_comfyui": components.check_comfyui,
     "check_vcredist": components.check_vcredist,
+    "fix_cpp_runtime": components.fix_cpp_runtime,
     "check_rapidocr": components.check_rapidocr,
     "check_video_deps": components.check_video_deps,
     "check_hyperframes": components.check_hyperframes,
@@ -34,7 +35,7 @@ COMMANDS = {
 # Their work is done by programs of their own and may take minutes: they run beside the other requests.
 LONG_COMMANDS = ["video_op"]
 
-NOT_PROVIDED = {"video_thumbnail", "video_extract_last_frame", "check_gpu_status", "fix_cpp_runtime"}
+NOT_PROVIDED = {"video_thumbnail", "video_extract_last_frame", "check_gpu_status"}
 
 
 def answer(request):

@@ -17,6 +17,28 @@ export interface PreloadedData {
   envCheck: null;
 }
 
+export type OllamaStartReply =
+  { success: true; pid: number; proxyUsed: boolean; apiRunning: boolean; alreadyRunning?: true } | Failure;
+
+/** A start that got as far as the server names the file that tells about it. */
+export type ComfyUIStartReply =
+  | { success: true; alreadyRunning: true; apiRunning: true }
+  | (Failure & { tracePath?: string })
+  | (Failure & { crashed: true; exitCode: number | null; signalCode: string | null; tracePath: string })
+  | {
+      success: boolean;
+      pid: number;
+      proxyUsed: boolean;
+      apiRunning: boolean;
+      error: string | null;
+      tracePath: string;
+    };
+
+export type ComfyUIInstallReply = { success: true; installDir: string } | Failure;
+
+export type ComfyUIRemovalReply =
+  { success: true; cleaned?: boolean; installDir: string } | (Failure & { targetDirExists?: true });
+
 export interface RequestChannels {
   // Start-up
   'get-preloaded-data': () => PreloadedData | null;
@@ -35,19 +57,19 @@ export interface RequestChannels {
   'uninstall-cuda-torch': () => unknown;
   'install-ollama': (cardId?: unknown) => unknown;
   'uninstall-ollama-program': () => unknown;
-  'start-ollama-serve': () => unknown;
-  'check-ollama-api': () => unknown;
-  'stop-py-bridge': () => unknown;
+  'start-ollama-serve': () => OllamaStartReply;
+  'check-ollama-api': () => { running: boolean; error?: string };
+  'stop-py-bridge': () => SuccessReply;
   'cancel-install': (cardId?: unknown) => SuccessReply;
   // ComfyUI engine and outputs
-  'install-comfyui': (cardId?: unknown) => unknown;
-  'uninstall-comfyui': (cleanOnly?: unknown) => unknown;
+  'install-comfyui': (cardId?: unknown) => ComfyUIInstallReply;
+  'uninstall-comfyui': (cleanOnly?: unknown) => ComfyUIRemovalReply;
   'check-comfyui': () => unknown;
-  'start-comfyui-serve': () => unknown;
-  'stop-comfyui-serve': () => unknown;
-  'check-comfyui-api': () => unknown;
-  'ensure-comfyui-nodes': (force?: unknown) => unknown;
-  'get-comfyui-object-info': () => unknown;
+  'start-comfyui-serve': () => ComfyUIStartReply;
+  'stop-comfyui-serve': () => SuccessReply;
+  'check-comfyui-api': () => { running: boolean; error?: string };
+  'ensure-comfyui-nodes': (force?: unknown) => { success: true; installedAny: boolean } | Failure;
+  'get-comfyui-object-info': () => { success: true; nodeCount: number; nodeNames: string[] } | Failure;
   'get-comfyui-output-dir': () => unknown;
   'open-comfyui-output': (opts?: unknown) => unknown;
   'save-comfyui-image': (imgUrl?: unknown, filename?: unknown, targetDir?: unknown) => unknown;

@@ -16,15 +16,9 @@ const FREE_ENGINE_PORT = [
 /** By the id that the workflow engine's start wrote down, provided that the id still belongs to the engine. */
 function killRecordedEngine(): string[] {
   try {
-    const id = Number(
-      readFileSync(join(load('engines/splash-launcher').getComfyUIDir(), 'comfyui.pid'), 'utf8'),
-    );
-    if (!Number.isInteger(id) || id <= 0) return [];
-    return [
-      `Get-CimInstance Win32_Process -Filter 'ProcessId=${id}' -EA SilentlyContinue | ` +
-        "Where-Object { $_.Name -eq 'python.exe' -and ($_.ExecutablePath + $_.CommandLine) -like '*ComfyUI*' } | " +
-        'ForEach-Object { Stop-Process -Id $_.ProcessId -Force -EA SilentlyContinue }',
-    ];
+    const { getComfyUIDir, killById } = load('engines/splash-launcher');
+    const id = Number(readFileSync(join(getComfyUIDir(), 'comfyui.pid'), 'utf8'));
+    return Number.isInteger(id) && id > 0 ? [killById(id)] : [];
   } catch {
     return [];
   }

@@ -71,11 +71,6 @@ export class BrowserWindow extends EventEmitter {
   isAlwaysOnTop = () => this.wishes.alwaysOnTop;
   getTitle = () => this.options.title ?? '';
   getBounds = () => ({ ...this.#bounds });
-  getNativeWindowHandle = () => {
-    const handle = Buffer.alloc(8);
-    handle.writeBigInt64LE(BigInt(this.id));
-    return handle;
-  };
   getPosition = () => [this.#bounds.x, this.#bounds.y];
 
   /** The size of the screen is known for certain when the browser runs. */
@@ -171,15 +166,12 @@ export class BrowserWindow extends EventEmitter {
   }
 
   show(): void {
-    this.showInactive();
+    if (!this.#visible) {
+      this.#visible = true;
+      this.#arrange();
+      this.emit('show', preventable());
+    }
     this.focus();
-  }
-
-  showInactive(): void {
-    if (this.#visible) return;
-    this.#visible = true;
-    this.#arrange();
-    this.emit('show', preventable());
   }
 
   hide(): void {

@@ -6,6 +6,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
+import { processesOf } from '../is-running';
 
 // The built one: it copies the folder that it stands in.
 const { installCopy } = createRequire(import.meta.url)(
@@ -103,19 +104,4 @@ export async function startProgram({ config, faults = [], env = {}, isBare }: Pr
       await program.ended;
     },
   };
-}
-
-/** The processes that carry this home folder in their environment. */
-function processesOf(home: string): { pid: number; command: string }[] {
-  return readdirSync('/proc').flatMap(name => {
-    try {
-      const environment = readFileSync(`/proc/${name}/environ`, 'utf8').split('\0');
-      if (!environment.includes(`HOME=${home}`)) return [];
-      return [
-        { pid: Number(name), command: readFileSync(`/proc/${name}/cmdline`, 'utf8').replaceAll('\0', ' ') },
-      ];
-    } catch {
-      return [];
-    }
-  });
 }

@@ -1,6 +1,6 @@
 // Linux only: Python with its packages is set up there.
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 
 /** Paths to contents; without one a file is empty. */
-function lay(files: Record<string, string> | string[]): void {
+function lay(files: Record<string, string | Buffer> | string[]): void {
   for (const [name, content] of Array.isArray(files)
     ? files.map(file => [file, ''])
     : Object.entries(files)) {
@@ -30,6 +30,7 @@ function ask(command: string, programs: Record<string, string> = {}): unknown {
       PATH: writePrograms(programs) + delimiter + process.env['PATH'],
       PYTHONPATH: join(root, 'python'),
       VQR_ROOT: root,
+      SystemRoot: root,
       VQR_WHISPER_DIR: join(root, 'whisper'),
     },
   });
@@ -107,4 +108,21 @@ it('tells the HyperFrames command from its browser', () => {
   lay([`browsers/ms-playwright/${shell}`]);
   expect(ask('check_hyperframes')).toEqual({ found: true, browserReady: true });
   expect(ask('check_libreoffice', { soffice: '' })).toEqual({ found: true });
+});
+
+it('replaces runtime libraries beside the engine that are older than the system’s', () => {
+  const version = (minor: number) =>
+    Buffer.from([...[0x4d, 0x5a, 0xbd, 0x04, 0xef, 0xfe], ...[0, 0, 1, 0], minor, 0, 14, 0, 0, 0, 0, 0]);
+  const own = 'ComfyUI/python_embeded';
+  expect(ask('fix_cpp_runtime')).toEqual({ copied: [], detail: '未找到嵌入式 Python' });
+  lay({
+    'System32/vcruntime140.dll': version(44),
+    'System32/msvcp140.dll': version(44),
+    [`${own}/python.exe`]: '',
+    [`${own}/vcruntime140.dll`]: version(29),
+    [`${own}/msvcp140.dll`]: version(50),
+  });
+  expect(ask('fix_cpp_runtime')).toEqual({ copied: ['vcruntime140.dll'] });
+  expect(readFileSync(join(root, own, 'vcruntime140.dll'))).toEqual(version(44));
+  expect(ask('fix_cpp_runtime')).toEqual({ copied: [] });
 });

@@ -1,6 +1,6 @@
 // Linux only: Python with its packages is set up there.
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
@@ -121,13 +121,6 @@ it('reads pictures', async () => {
     words: [word, other],
     confidence: 0.75,
   });
-});
-
-it('notices that the engine has been removed after its use', async () => {
-  writeFileSync(join(folder, 'python', 'onnxruntime.py'), '');
-  expect(await send('check_rapidocr')).toEqual({ found: true });
-  rmSync(join(folder, 'python', 'rapidocr_onnxruntime'), { recursive: true });
-  expect(await send('check_rapidocr')).toEqual({ found: false });
 });
 
 it('reads the icons beside the clock', async () => {

@@ -14,7 +14,6 @@ import {
 } from './conversations';
 import { desktop, floatingTask, signIn } from './desktop';
 import { create, icon } from './dom';
-import { openEnvironmentPanel } from './environment-panel';
 import { type Access, run, watchProgress } from './runs';
 import type { Params } from './step-form';
 import { createTitleBar } from './title-bar';
@@ -32,15 +31,8 @@ async function createFoot(userName: string): Promise<HTMLElement> {
   );
 }
 
-const createLinks = () => [
-  create('button', { type: 'button', className: 'link', onclick: openCockpit }, icon('shield'), '驾驶舱'),
-  create(
-    'button',
-    { type: 'button', className: 'link', onclick: openEnvironmentPanel },
-    icon('tool'),
-    '环境',
-  ),
-];
+const createCockpitButton = () =>
+  create('button', { type: 'button', className: 'link', onclick: openCockpit }, icon('shield'), '驾驶舱');
 
 /** Relative paths are meant in the workspace, of which some tools must be told. */
 function placeInWorkspace({ parameters }: ToolSchema, params: Params): Params {
@@ -69,7 +61,8 @@ async function start(): Promise<void> {
   const main = create('main', {}, messagePane, createStepComposer(tools, token));
   const app = create('div', { className: 'app' }, createTitleBar(conversationTitle));
   app.classList.toggle('floating', floatingTask !== undefined);
-  if (floatingTask === undefined) app.append(createSidebar(await createFoot(user.name), ...createLinks()));
+  if (floatingTask === undefined)
+    app.append(createSidebar(await createFoot(user.name), createCockpitButton()));
   app.append(main);
   document.body.prepend(app);
 }

@@ -7,10 +7,11 @@ import { readRecord } from '../files/json-file';
 /** Folders that the user may have chosen; the file holds more. */
 type Folder = 'ollamaModelsDir' | 'comfyuiModelsDir' | 'comfyuiInstallDir';
 
-/** None while there is no such file, or none that can be read. */
-export function chosenFolder(name: Folder): string | undefined {
-  const settings = attempt(() =>
-    readRecord<{ [folder in Folder]?: unknown }>(join(getVqrRoot(), 'local-models.json')),
-  );
+/** Fails when the file is damaged. */
+export function readChosenFolder(name: Folder): string | undefined {
+  const settings = readRecord<{ [folder in Folder]?: unknown }>(join(getVqrRoot(), 'local-models.json'));
   return settings?.[name] ? String(settings[name]) : undefined;
 }
+
+/** None while there is no such file, or none that can be read. */
+export const chosenFolder = (name: Folder) => attempt(() => readChosenFolder(name));

@@ -7,6 +7,7 @@ import type { InstallLedger } from '../environment/_env-shared';
 import { _spawnPython, NPM_DEPS, PY_DEPS, spawnEnvPy } from '../processes/env-py';
 import { portProblem } from '../processes/port-problem';
 import { createDownloader, type DownloadSlot } from './download';
+import { OLLAMA_PORT } from './local-api';
 import { chosenFolder } from './local-models';
 import { getSystemProxyUrl } from './system-proxy';
 
@@ -56,8 +57,6 @@ function _registerDestroyCleanup({ sender }: Caller, cleanUp: () => void): () =>
   sender.once('destroyed', cleanUp);
   return () => void sender.off('destroyed', cleanUp);
 }
-
-const OLLAMA_PORT = 11434;
 
 /** Whether the model runner takes connections. */
 async function checkOllamaApi(writeLog: WriteLog): Promise<boolean> {

@@ -2,15 +2,19 @@
 import type { Agent } from 'node:http';
 import { session } from 'electron';
 import { OLLAMA_SITE } from '../../../settings';
+import { runChild } from '../processes/run-child';
 
 const VARIABLES = ['HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy'];
+
+/** What the user has set for programs. */
+export const setProxy = () => VARIABLES.map(name => process.env[name]).find(Boolean);
 
 /** "PROXY host:port" and "SOCKS5 host:port", as Chromium answers; of a list, the first is tried first. */
 const ANSWER = /^(PROXY|SOCKS5?) ([^\s;]+)/;
 
 /** What the user has set for programs goes before what the system uses for this address. */
 export async function getSystemProxyUrl(forUrl?: string): Promise<string | undefined> {
-  const set = VARIABLES.map(name => process.env[name]).find(Boolean);
+  const set = setProxy();
   if (set) return set;
   try {
     const address = forUrl && /^https?:\/\//i.test(forUrl) ? forUrl : OLLAMA_SITE;
@@ -20,6 +24,22 @@ export async function getSystemProxyUrl(forUrl?: string): Promise<string | undef
     return undefined;
   }
 }
+
+const REGISTRY_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+const REGISTRY_MS = 3000;
+
+/** The one that Windows keeps for the user, read without Chromium. */
+export async function registeredProxy(): Promise<string | undefined> {
+  const ask = async (value: string) =>
+    (await runChild('reg', ['query', REGISTRY_KEY, '/v', value], { timeoutMs: REGISTRY_MS })).stdout;
+  if (!(await ask('ProxyEnable')).includes('0x1')) return undefined;
+  const server = /REG_SZ\s+(.*)/.exec(await ask('ProxyServer'))?.[1]?.trim();
+  // There may be one for each protocol: "http=here:1;https=there:2".
+  return server && `http://${/\bhttps?=([^;]+)/.exec(server)?.[1] ?? server}`;
+}
+
+/** As it may be shown and logged: without the user's name and password. */
+export const withoutLogin = (proxyUrl: string) => proxyUrl.replace(/^(.*?:\/\/)?.*@/, '$1');
 
 /** The packages are loaded by the few downloads that need them. */
 export async function proxyAgent(proxyUrl: string): Promise<Agent> {

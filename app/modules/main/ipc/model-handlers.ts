@@ -2,9 +2,11 @@
 // an install or a download that another channel began.
 import { createModelShared } from '../engines/model-shared';
 import type { ModelDeps } from './deps';
+import { setupComfyUI } from './models/model-comfyui';
 import { setupEnvDeploy } from './models/model-env-deploy';
 
 export function setupModelIpc(deps: ModelDeps): void {
   const shared = createModelShared(deps);
   setupEnvDeploy(shared);
+  setupComfyUI(shared);
 }

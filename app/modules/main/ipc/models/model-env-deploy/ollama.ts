@@ -1,11 +1,25 @@
-// Request channels: the model runner's program, and the end of whatever install is running.
+// Request channels: the model runner's program and server, and the end of whatever install is running.
 import { messageOf } from '../../../../../common/error-text';
 import { cancelInstall } from '../../../engines/cancel-install';
 import type { ModelShared } from '../../../engines/model-shared';
-import { cardOf } from '../../answer-install';
+import { startOllamaServe } from '../../../engines/ollama-server';
+import { shutdown } from '../../../processes/py_bridge';
+import { answerInstall, cardOf } from '../../answer-install';
 
 export function register(shared: ModelShared): void {
-  shared.channels.handle('cancel-install', async (_event, cardId) => {
+  const { channels, writeLog, checkOllamaApiInternal } = shared;
+  channels.handle('stop-py-bridge', event =>
+    answerInstall(event, async tell => {
+      writeLog('信息', '环境部署', '停止 Python 桥接进程...');
+      tell('[停止] Python 桥接进程 (py-bridge.py)');
+      await shutdown();
+      tell('[DONE] Python 桥接进程已停止');
+      return { success: true };
+    }),
+  );
+  channels.handle('start-ollama-serve', event => answerInstall(event, () => startOllamaServe(shared)));
+  channels.handle('check-ollama-api', async () => ({ running: await checkOllamaApiInternal() }));
+  channels.handle('cancel-install', async (_event, cardId) => {
     try {
       await cancelInstall(shared, cardOf(cardId));
       return { success: true };

@@ -1,0 +1,190 @@
+// Installs the workflow engine from its maker's portable build.
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ComfyUIInstallReply } from '../../../channels/engines';
+import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
+import { sleep } from '../../../common/sleep';
+import { GITHUB, GITHUB_ACCELERATOR, SEVEN_ZIP_SITE } from '../../../settings';
+import { getVqrRoot } from '../data/vqr-root';
+import { holdChild, type InstallSlot, listed } from '../environment/_env-shared';
+import { removeDownload } from '../environment/download-record';
+import type { Tell } from '../environment/install-progress';
+import { psLiteral } from '../processes/pwsh-resolver';
+import { failureOf, runChild } from '../processes/run-child';
+import type { ComfyUICore } from './comfyui-core';
+import { archiveFile } from './comfyui-layout';
+import { ensureComfyUINodes } from './comfyui-nodes';
+import { inMegabytes, speedText } from './download-line';
+import type { ModelShared } from './model-shared';
+import { unwrap } from './unwrap-folder';
+
+type Shared = Pick<
+  ModelShared,
+  'writeLog' | 'getComfyUIDir' | 'downloadWithResume' | '_installProcesses' | '_modelDownloads'
+>;
+
+const VERSION = 'v0.32.0';
+const CANCELLED = '用户取消';
+const EXPAND_MS = 600_000;
+const KEPT_OUTPUT = 1024 * 1024;
+const BUSY_TRIES = 3;
+const RELEASE_MS = 2000;
+const SHOWN_ERROR = 300;
+
+const IS_BUSY = /being used by another process|另一个程序正在使用|Cannot open the file|拒绝访问/i;
+const IS_DAMAGED = /Data Error|CRC Error|校验错误/i;
+
+function sources() {
+  const asset = 'ComfyUI_windows_portable_nvidia.7z';
+  const url = `${GITHUB}/Comfy-Org/ComfyUI/releases/download/${VERSION}/${asset}`;
+  return [
+    { label: `${new URL(GITHUB_ACCELERATOR).host} 加速`, url: `${GITHUB_ACCELERATOR}/${url}` },
+    { label: `GitHub ${VERSION} 官方(兜底)`, url },
+  ];
+}
+
+/** What every step of an install needs. */
+interface Install {
+  shared: Shared;
+  core: ComfyUICore;
+  dir: string;
+  archive: string;
+  slot: InstallSlot;
+  tell: Tell;
+}
+
+let isInstalling = false;
+
+/** Two installs would write into the same files. Fails with what the page is told. */
+export async function installComfyUI(
+  shared: Shared,
+  core: ComfyUICore,
+  cardId: string,
+  tell: Tell,
+): Promise<ComfyUIInstallReply> {
+  if (isInstalling) throw new Error('ComfyUI 正在安装中，请稍候');
+  isInstalling = true;
+  const archive = archiveFile();
+  const dir = shared.getComfyUIDir();
+  const log = (message: string) => shared.writeLog('信息', '环境部署', message);
+  try {
+    return await listed(shared._installProcesses, cardId, async slot => {
+      slot.tempFiles.push(archive);
+      slot.downloadKey = `install-comfyui-${cardId || 'default'}`;
+      const install = { shared, core, dir, archive, slot, tell };
+      log('开始安装 ComfyUI...');
+      tell('[安装] ComfyUI — 正在下载便携版安装包...');
+      await download(install);
+      await expand(install);
+      tell('[安装] ComfyUI 本体就绪，正在配齐视频节点依赖...');
+      await ensureComfyUINodes(dir, undefined, shared.writeLog, true).catch(error =>
+        shared.writeLog('警告', '环境部署', `节点依赖安装异常(不阻断): ${messageOf(error)}`),
+      );
+      tell(`[DONE] ComfyUI 安装完成，目录: ${dir}`);
+      log(`ComfyUI 安装完成: ${dir}`);
+      await removeDownload(archive);
+      return { success: true, installDir: dir };
+    });
+  } finally {
+    isInstalling = false;
+  }
+}
+
+function endIfCancelled({ slot, tell }: Install): void {
+  if (!slot.canceled) return;
+  tell('[取消] 已取消安装');
+  throw new Error(CANCELLED);
+}
+
+/** What one source has brought, the next goes on with. */
+async function download(install: Install): Promise<void> {
+  const { shared, archive, slot, tell } = install;
+  let lastError = '所有下载源均失败';
+  for (const { label, url } of sources()) {
+    endIfCancelled(install);
+    tell(`[下载] 尝试 ${label} — ${url} → 保存到: ${archive}`);
+    const { success } = await shared.downloadWithResume({
+      key: slot.downloadKey!,
+      url,
+      destPath: archive,
+      maxRetries: 3,
+      onProgress(done, total, percent, speed) {
+        const running = shared._modelDownloads.get(slot.downloadKey!);
+        if (running && slot.canceled) running.canceled = true;
+        const progress = total
+          ? `${percent}% (${inMegabytes(done, 1)}MB / ${inMegabytes(total)}MB)`
+          : `已下载 ${inMegabytes(done)}MB`;
+        tell(`\r[下载] ComfyUI 便携版 ${progress}${speedText(speed)}`);
+      },
+      onFinalFail(done, _total, reason) {
+        if (reason === CANCELLED) slot.canceled = true;
+        lastError = `mirror ${label} 下载失败 (downloaded=${inMegabytes(done, 1)}MB)`;
+      },
+    });
+    endIfCancelled(install);
+    if (success) return;
+  }
+  tell(`[ERROR] ${lastError}`);
+  throw new Error(lastError);
+}
+
+/** Unpacks with 7-Zip: the one that was found, else the first that PowerShell finds. */
+function expandCommand(archive: string, dir: string, sevenZip?: string): string[] {
+  const places = [
+    '7z.exe',
+    '7za.exe',
+    join(getVqrRoot(), 'tools', '7za.exe'),
+    'C:\\Program Files\\7-Zip\\7z.exe',
+    'C:\\Program Files (x86)\\7-Zip\\7z.exe',
+  ];
+  const search = `Get-Command ${places.map(psLiteral).join(',')} -EA SilentlyContinue | Select-Object -First 1`;
+  const missing = `未找到 7-Zip，请安装 7-Zip (${SEVEN_ZIP_SITE}) 或将 7za.exe 放到 tools 目录`;
+  const script = [
+    `$zip = ${sevenZip ? psLiteral(sevenZip) : `(${search}).Source`}`,
+    `if (-not $zip) { throw ${psLiteral(missing)} }`,
+    '"7-Zip: $zip"',
+    `& $zip x ${psLiteral(archive)} ${psLiteral(`-o${dir}`)} -y`,
+    'if ($LASTEXITCODE -ne 0) { throw "7z extract failed (exit code $LASTEXITCODE)" }',
+  ];
+  return ['-NoProfile', '-Command', script.join('; ')];
+}
+
+async function expand(install: Install): Promise<void> {
+  const { core, dir, archive, slot, tell } = install;
+  endIfCancelled(install);
+  tell(`[解压] 正在解压到 ${dir}...`);
+  attempt(() => mkdirSync(dir, { recursive: true }));
+  const command = expandCommand(archive, dir, await core.getSevenZipPath().catch(() => undefined));
+
+  for (let tries = 0; ; tries++) {
+    const run = await runChild('powershell', command, {
+      timeoutMs: EXPAND_MS,
+      maxBytes: KEPT_OUTPUT,
+      stopWhenFull: true,
+      onStart: holdChild(slot),
+    });
+    slot.child = null;
+    const failure = failureOf(run);
+    if (!failure) break;
+    const problem = run.stderr.trim() || failure;
+    if (!IS_BUSY.test(problem) || tries === BUSY_TRIES || slot.canceled) return giveUp(install, problem);
+    tell(`[重试] 7z 解压文件被占用，第 ${tries + 1} 次重试（2秒后）...`);
+    await sleep(RELEASE_MS);
+  }
+  const moved = await unwrap(dir);
+  if (moved > 0) tell(`[解压] 已修复包装目录（移出 ${moved} 项）`);
+}
+
+async function giveUp({ archive, tell }: Install, problem: string): Promise<never> {
+  if (IS_DAMAGED.test(problem)) {
+    tell('[清理] 检测到安装包数据损坏（Data Error），正在删除损坏文件...');
+    await removeDownload(archive);
+    tell('[清理] 已删除损坏的安装包，请重新点「安装」从头下载');
+  }
+  const damaged = problem.match(/Data Error/gi)?.length ?? 0;
+  const rest = `... (共 ${problem.length} 字符${damaged > 0 ? `，${damaged} 个文件数据损坏` : ''})`;
+  const shown = problem.length > SHOWN_ERROR ? problem.slice(0, SHOWN_ERROR) + rest : problem;
+  tell(`[ERROR] 解压失败: ${shown}`);
+  throw new Error('解压失败');
+}

@@ -1,0 +1,99 @@
+// The workflow engine's server as a child process: how it is started and where its output goes. Both starts, the one
+// behind the splash and the one on demand, stand on this.
+import type { ChildProcess } from 'node:child_process';
+import { closeSync, fstatSync, mkdirSync, openSync, writeFileSync, writeSync } from 'node:fs';
+import { join } from 'node:path';
+import { attempt } from '../../../common/attempt';
+import { hasExited } from '../processes/kill-tree';
+import { startChild } from '../processes/run-child';
+import { failWhenClosing } from './closing';
+import { installLayout } from './comfyui-layout';
+import { COMFYUI_PORT } from './local-api';
+
+export const serverArguments = (dir: string, hasGpu: boolean): string[] => [
+  installLayout(dir).main,
+  ...['--port', String(COMFYUI_PORT)],
+  // The pages send their workflows from addresses of their own.
+  ...['--enable-cors-header', '*'],
+  ...(hasGpu ? ['--fast', 'fp16_accumulation', 'fp8_matrix_mult', 'cublas_ops'] : ['--cpu']),
+];
+
+/** Tells the engine of the user's own folder for models, and creates the folders for LoRA files in there. */
+export function writeModelPaths(dir: string, folder: string, heading: string, baskets: string[]): void {
+  const base = folder.replaceAll('\\', '/');
+  const lines = [
+    `# ${heading}`,
+    'other:',
+    // Behind a blank, the sign would begin a comment.
+    `  base_path: ${base.includes(' #') ? JSON.stringify(base) : base}`,
+    '  checkpoints: .',
+    '  unet: .',
+    '  diffusion_models: .',
+    '  loras: loras',
+    '  vae: .',
+    '  text_encoders: .',
+    '  clip: .',
+  ];
+  writeFileSync(installLayout(dir).modelPaths, `${lines.join('\n')}\n`);
+  for (const basket of baskets) attempt(() => mkdirSync(join(folder, 'loras', basket), { recursive: true }));
+}
+
+export interface ServerLog {
+  handle: number;
+  /** Where this run begins in it. */
+  from: number;
+}
+
+export function openLog(dir: string): ServerLog | undefined {
+  return attempt(() => {
+    const handle = openSync(installLayout(dir).log, 'a');
+    return { handle, from: fstatSync(handle).size };
+  });
+}
+
+interface ServerOptions {
+  args: string[];
+  env?: NodeJS.ProcessEnv;
+  log?: ServerLog;
+  onPiece?(piece: Buffer): void;
+}
+
+let lastServer: ChildProcess | undefined;
+
+/** Whether a server that this program started is still running, be it that it answers or not yet. */
+export const hasOwnServer = () => lastServer?.pid !== undefined && !hasExited(lastServer);
+
+/** It has no window and outlives the program when that ends badly. Where the system refuses it, it has no id. */
+export function spawnServer(dir: string, { args, env, log, onPiece }: ServerOptions): ChildProcess {
+  const closeLog = () => log && closeSync(log.handle);
+  let child: ChildProcess;
+  try {
+    failWhenClosing();
+    child = startChild(installLayout(dir).python, args, {
+      cwd: dir,
+      env,
+      detached: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+  } catch (error) {
+    closeLog();
+    throw error;
+  }
+  lastServer = child;
+  child.unref();
+  // Without it the page sees no progress, but the engine works.
+  const progress = attempt(() => require('./comfy-progress') as typeof import('./comfy-progress'));
+  for (const output of [child.stdout, child.stderr]) {
+    output?.on('data', (piece: Buffer) => {
+      if (log) attempt(() => writeSync(log.handle, piece));
+      onPiece?.(piece);
+      progress?.feedComfyProgress(piece);
+    });
+  }
+  child.on('close', closeLog);
+  return child;
+}
+
+/** By this id the server is found when the program ends. */
+export const writePid = (dir: string, { pid }: ChildProcess) =>
+  attempt(() => writeFileSync(installLayout(dir).pid, String(pid)));

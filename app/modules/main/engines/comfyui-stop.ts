@@ -1,0 +1,54 @@
+// Stops the workflow engine's processes and nobody else's.
+import { readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import type { Level } from '../../../common/logger';
+import type { Tell } from '../environment/install-progress';
+import { runChild } from '../processes/run-child';
+import { installLayout } from './comfyui-layout';
+import type { ModelShared } from './model-shared';
+
+const SWEEP_MS = 10_000;
+
+const runScript = (script: string) =>
+  runChild('powershell', ['-NoProfile', '-Command', script], { timeoutMs: SWEEP_MS });
+
+/** By a recorded id, which may belong to another program by now. Prints something when the engine was ended. */
+export const killById = (id: number): string =>
+  `Get-CimInstance Win32_Process -Filter 'ProcessId=${id}' -EA SilentlyContinue | ` +
+  "Where-Object { $_.Name -eq 'python.exe' -and ($_.ExecutablePath + $_.CommandLine) -like '*ComfyUI*' } | " +
+  'ForEach-Object { Stop-Process -Id $_.ProcessId -Force -PassThru -EA SilentlyContinue }';
+
+/** Every Python that runs from a folder of the engine or with one of its scripts: they hold its files open. */
+const SWEEP =
+  'Get-Process python -ErrorAction SilentlyContinue | ' +
+  "Where-Object { $_.Path -like '*ComfyUI*' -or $_.CommandLine -like '*ComfyUI*' } | " +
+  'Stop-Process -Force -ErrorAction SilentlyContinue';
+
+/** Answers whether the sweep was made, be it that it found nobody. */
+export const sweepEngine = async () => (await runScript(SWEEP)).code === 0;
+
+export async function stopComfyUI(
+  { writeLog, getComfyUIDir }: Pick<ModelShared, 'writeLog' | 'getComfyUIDir'>,
+  tell: Tell,
+): Promise<void> {
+  const log = (level: Level, message: string) => writeLog(level, '环境部署', message);
+  log('信息', '停止 ComfyUI serve...');
+  const id = await endRecorded(installLayout(getComfyUIDir()).pid);
+  if (id) log('信息', `ComfyUI 进程已终止 (PID: ${id})`);
+  if (!(await sweepEngine()) && !id) return;
+  tell('[DONE] ComfyUI 已停止');
+  log('信息', 'ComfyUI 停止完成');
+}
+
+/** Answers the id of the process that was ended. */
+async function endRecorded(pidFile: string): Promise<number | undefined> {
+  try {
+    const id = Number.parseInt(readFileSync(pidFile, 'utf8'), 10);
+    await rm(pidFile, { force: true }).catch(() => {});
+    const isEnded = id > 0 && (await runScript(killById(id))).stdout.trim() !== '';
+    return isEnded ? id : undefined;
+  } catch {
+    // There is no file: the sweep finds the server.
+    return undefined;
+  }
+}
