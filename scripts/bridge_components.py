@@ -3,13 +3,13 @@
 Packages are looked for and never loaded here: Windows lets nobody change or remove a library that is in use.
 """
 import importlib
-import importlib.util
 import json
 import os
 import re
 import shutil
 import struct
 import sys
+from importlib.machinery import PathFinder
 
 from bridge_process import output_of
 from bridge_system import find_program
@@ -172,8 +172,8 @@ def missing_packages(packages):
 
 
 def is_there(module):
-    """A folder that an uninstall has left behind counts as a module without an origin."""
-    spec = importlib.util.find_spec(module)
+    """Looks at the disk, whatever has been loaded. A folder that a removal left behind has no origin."""
+    spec = PathFinder.find_spec(module)
     return spec is not None and spec.origin is not None
 
 

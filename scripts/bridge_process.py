@@ -1,11 +1,41 @@
-"""Runs other programs without a window and ends them when this process ends."""
+"""Runs other programs without a window, and ends them when nobody waits for their work any more."""
 import subprocess
 import threading
 from contextlib import contextmanager
 
 NO_WINDOW = getattr(subprocess, "CREATE_NO_WINDOW", 0)
 
-_running = set()
+_here = threading.local()
+
+
+class Job:
+    """The programs that one request has started. Once it is ended, none of them goes on."""
+
+    def __init__(self):
+        self._lock = threading.Lock()
+        self._running = set()
+        self._is_ended = False
+
+    def add(self, process):
+        with self._lock:
+            self._running.add(process)
+            if self._is_ended:
+                process.kill()
+
+    def discard(self, process):
+        with self._lock:
+            self._running.discard(process)
+
+    def end(self):
+        with self._lock:
+            self._is_ended = True
+            for process in self._running:
+                process.kill()
+
+
+def work_for(job):
+    """What this thread starts from now on belongs to the job."""
+    _here.job = job
 
 
 @contextmanager
@@ -20,7 +50,8 @@ def started(command, limit_seconds):
         encoding="utf-8",
         errors="replace",
     )
-    _running.add(process)
+    job = _here.job
+    job.add(process)
     limit = threading.Timer(limit_seconds, process.kill)
     limit.start()
     try:
@@ -30,7 +61,7 @@ def started(command, limit_seconds):
         process.kill()
         process.wait()
         process.stdout.close()
-        _running.discard(process)
+        job.discard(process)
 
 
 def output_of(command, limit_seconds):
@@ -38,8 +69,3 @@ def output_of(command, limit_seconds):
     with started(command, limit_seconds) as process:
         text = process.stdout.read()
         return text, process.wait()
-
-
-def end_all():
-    for process in list(_running):
-        process.kill()

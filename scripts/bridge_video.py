@@ -2,6 +2,7 @@
 import os
 import time
 
+from bridge_frames import opened_film
 from bridge_join import card_clip, file_clip, join, picture_clip
 from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, existing_file, make, new_file, probe
 
@@ -37,13 +38,6 @@ def video_op(args):
 def opened(args):
     """The input file as `probe` finds it."""
     return probe(existing_file(args.get("videoPath")))
-
-
-def opened_film(args):
-    found = opened(args)
-    if found["kind"] != "video":
-        raise MediaError(f"文件里没有视频画面: {found['path']}")
-    return found
 
 
 def product(args, source, ending):
@@ -120,7 +114,7 @@ def concat(args):
 
 def effect(args):
     """Puts a title card before the film, a closing card behind it, or both."""
-    found = opened_film(args)
+    found = opened_film(args.get("videoPath"))
     preset = args.get("preset")
     if preset not in ("intro_card", "outro_card", "both"):
         return {"output_path": found["path"]}
@@ -135,7 +129,7 @@ def effect(args):
 
 def mux_audio(args):
     """The new sound joins the film's own; the film keeps its length."""
-    found = opened_film(args)
+    found = opened_film(args.get("videoPath"))
     audio = existing_file(args.get("audioPath"), "音频路径为空")
     mixed = "[0:a][1:a]amix=inputs=2:duration=longest:normalize=0,alimiter" if found["has_audio"] else "[1:a]anull"
     coding = ["-c:v", "copy"] if found["video_codec"] == "h264" else VIDEO_CODING
@@ -164,14 +158,14 @@ def img_to_video(args):
 
 def compress(args):
     strength = within(args.get("crf"), 28, 0, 51)
-    return refilter(args, opened_film(args), "null", coding=["-preset", "medium", "-crf", str(strength)])
+    return refilter(args, opened_film(args.get("videoPath")), "null", coding=["-preset", "medium", "-crf", str(strength)])
 
 
 def resize_ratio(args):
     ratio = RATIOS.get(args.get("ratio"))
     if not ratio:
         raise MediaError(f"不支持的比例: {args.get('ratio')}（可用 {'、'.join(RATIOS)}）")
-    found = opened_film(args)
+    found = opened_film(args.get("videoPath"))
     short = min(found["width"], found["height"])
     width, height = even(short * max(ratio, 1)), even(short / min(ratio, 1))
     if args.get("mode") == "cover":
@@ -190,7 +184,7 @@ def speed(args):
 
 
 def watermark(args):
-    found = opened_film(args)
+    found = opened_film(args.get("videoPath"))
     logo = existing_file(args.get("watermarkImage"), "水印图片路径为空")
     width = even(found["width"] * within(args.get("scale"), 0.15, 0.02, 0.5))
     opacity = within(args.get("opacity"), 1, 0, 1)
@@ -205,7 +199,7 @@ def watermark(args):
 
 
 def screenshot(args):
-    found = opened_film(args)
+    found = opened_film(args.get("videoPath"))
     moment = within(args.get("time"), found["duration"] / 2, 0, found["duration"])
     arguments = ["-ss", str(moment), "-i", found["path"], "-frames:v", "1", "-update", "1", "-q:v", "2"]
     if args.get("width"):

@@ -6,8 +6,9 @@ from concurrent.futures import ThreadPoolExecutor
 
 import bridge_components as components
 import bridge_output
-import bridge_process
+from bridge_frames import video_extract_last_frame, video_thumbnail
 from bridge_ocr import rapid_ocr
+from bridge_process import Job, work_for
 from bridge_system import check_system_tool, disk_space, system_info
 from bridge_tray import tray_scan
 from bridge_video import video_op
@@ -30,18 +31,49 @@ COMMANDS = {
     "rapid_ocr": rapid_ocr,
     "tray_scan": tray_scan,
     "video_op": video_op,
+    "video_thumbnail": video_thumbnail,
+    "video_extract_last_frame": video_extract_last_frame,
 }
 
-# Their work is done by programs of their own and may take minutes: they run beside the other requests.
-LONG_COMMANDS = ["video_op"]
-
-NOT_PROVIDED = {"video_thumbnail", "video_extract_last_frame", "check_gpu_status"}
+NOT_PROVIDED = {"check_gpu_status"}
 
 
-def answer(request):
+# Of the requests without an answer, by their id.
+jobs = {}
+
+
+def cancel(args):
+    """Ends the programs of another request, and of no other."""
+    job = jobs.get(args["id"])
+    if job:
+        job.end()
+    return job is not None
+
+
+COMMANDS["cancel"] = cancel
+
+
+def beside():
+    return ThreadPoolExecutor(max_workers=4)
+
+
+# Most requests are answered in their order. Those whose work is done by programs of their own run beside them, and
+# films, which may take minutes, hold up nothing but films.
+IN_ORDER = ThreadPoolExecutor(max_workers=1)
+FRAMES = beside()
+LANES = {
+    "cancel": beside(),
+    "video_thumbnail": FRAMES,
+    "video_extract_last_frame": FRAMES,
+    "video_op": beside(),
+}
+
+
+def answer(request, job):
     """Runs one request and writes its reply, whatever happens."""
     command = request.get("cmd")
     reply = {"id": request.get("id"), "ok": True}
+    work_for(job)
     try:
         if command in NOT_PROVIDED:
             raise NotImplementedError(f"本版本尚未提供该检测或操作: {command}")
@@ -50,12 +82,12 @@ def answer(request):
         reply["data"] = COMMANDS[command](request.get("args") or {})
     except Exception as error:
         reply.update(ok=False, error=str(error) or type(error).__name__)
+    jobs.pop(str(request.get("id")), None)
     bridge_output.write_line(json.dumps(reply))
 
 
 def serve(requests):
-    """Answers requests in their order until the program says so or closes the line."""
-    beside = ThreadPoolExecutor(max_workers=4)
+    """Takes requests until the program says so or closes the line."""
     for line in requests:
         try:
             request = json.loads(line)
@@ -64,19 +96,20 @@ def serve(requests):
         if not isinstance(request, dict):
             print("unreadable request", file=sys.stderr)
             continue
-        if request.get("cmd") == "shutdown":
+        command = str(request.get("cmd"))
+        if command == "shutdown":
             bridge_output.write_line(json.dumps({"id": request.get("id"), "ok": True}))
             return
-        if request.get("cmd") in LONG_COMMANDS:
-            beside.submit(answer, request)
-        else:
-            answer(request)
+        job = jobs[str(request.get("id"))] = Job()
+        LANES.get(command, IN_ORDER).submit(answer, request, job)
+    IN_ORDER.shutdown()
 
 
 if __name__ == "__main__":
     try:
         serve(sys.stdin.buffer)
     finally:
-        bridge_process.end_all()
+        for job in list(jobs.values()):
+            job.end()
         # Threads that still wait for their programs must not hold up the end.
         os._exit(0)

@@ -24,7 +24,7 @@ interface SentRequest {
   resolve(data: unknown): void;
   reject(error: Error): void;
   timer?: NodeJS.Timeout;
-  /** Its caller has been told that it takes too long; the process may still be busy with it. */
+  /** Its caller no longer waits; the process may still be busy with it. */
   isExpired: boolean;
 }
 
@@ -39,8 +39,9 @@ const MAX_RESTART = 3;
 const RESTART_DELAY_MS = 1000;
 const DEFAULT_TIMEOUT = 30_000;
 const SHUTDOWN_TIMEOUT = 5000;
-/** The process serves requests one after the other, but these beside them. */
 const FILM_COMMAND = 'video_op';
+/** The process serves requests one after the other, but these beside them. */
+const SERVED_BESIDE = [FILM_COMMAND, 'video_thumbnail', 'video_extract_last_frame'];
 /** A request that finds the process busy with an expired one gives it at most so long to end. */
 const STUCK_MS = 5000;
 const STDERR_TAIL = 2000;
@@ -176,16 +177,27 @@ function takeRequest(id: string): SentRequest | undefined {
   return request;
 }
 
-/** Completes with the data of the reply. The time limit runs from now, whatever the process is busy with. */
-export function send(cmd: string, args?: Record<string, unknown>, timeout?: number): Promise<unknown> {
+/**
+ * Completes with the data of the reply. The time limit runs from now, whatever the process is busy with. At the limit
+ * and at the signal, what the request has started there is ended, and nothing else.
+ */
+export function send(
+  cmd: string,
+  args?: Record<string, unknown>,
+  timeout?: number,
+  signal?: AbortSignal,
+): Promise<unknown> {
   return new Promise((resolve, reject) => {
     if (!bridge || !isReady()) throw new Error(NOT_RUNNING);
+    signal?.throwIfAborted();
     if (cmd === FILM_COMMAND && args) addOutDir(args);
     const id = `py_${++reqCounter}`;
     const line = `${JSON.stringify({ id, cmd, args })}\n`;
     const limit = timeout || DEFAULT_TIMEOUT;
     const before = inWork();
-    write(bridge, { id, cmd, line, limit, resolve, reject, isExpired: false });
+    const request: SentRequest = { id, cmd, line, limit, resolve, reject, isExpired: false };
+    write(bridge, request);
+    signal?.addEventListener('abort', () => giveUp(request, signal.reason));
     if (before?.isExpired) setTimeout(replaceStuck, Math.min(STUCK_MS, limit / 2), before);
   });
 }
@@ -201,12 +213,9 @@ export async function startAndSend(
 }
 
 function write(child: ChildProcess, request: SentRequest): void {
-  const { id, line, limit, reject } = request;
+  const { id, line, limit } = request;
   clearTimeout(request.timer);
-  request.timer = setTimeout(() => {
-    request.isExpired = true;
-    reject(new Error(`Python 命令超时 (${limit}ms)`));
-  }, limit);
+  request.timer = setTimeout(giveUp, limit, request, new Error(`Python 命令超时 (${limit}ms)`));
   unanswered.set(id, request);
   child.stdin?.write(line, error => {
     if (!error || bridge !== child) return;
@@ -216,7 +225,15 @@ function write(child: ChildProcess, request: SentRequest): void {
   });
 }
 
-const inWork = () => [...unanswered.values()].find(({ cmd }) => cmd !== FILM_COMMAND);
+function giveUp(request: SentRequest, reason: Error): void {
+  const { id, timer, reject } = request;
+  clearTimeout(timer);
+  request.isExpired = true;
+  reject(reason);
+  if (unanswered.has(id)) bridge?.stdin?.write(`${JSON.stringify({ cmd: 'cancel', args: { id } })}\n`);
+}
+
+const inWork = () => [...unanswered.values()].find(({ cmd }) => !SERVED_BESIDE.includes(cmd));
 
 /** Others wait behind a request that doesn't end: another process gets them. A film in the making is not given up. */
 function replaceStuck(culprit: SentRequest): void {
