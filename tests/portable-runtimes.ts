@@ -81,7 +81,9 @@ function pack(name: string, tree: Record<string, string | Buffer>): Buffer {
 export function makeRuntimes() {
   const files: Record<string, Buffer> = {
     '7zr.exe': Buffer.from(says('7-Zip')),
-    'vc_redist.x64.exe': Buffer.from('#!/bin/sh\n# Signed: O=Microsoft Corporation\ntouch "$HOME/vc-ran"\n'),
+    'vc_redist.x64.exe': Buffer.from(
+      '#!/bin/sh\n# CN=Microsoft Corporation, O=Microsoft Corporation, C=US\ntouch "$HOME/vc-ran"\n',
+    ),
   };
   for (const [name, tree] of Object.entries(TREES)) files[name] = pack(name, tree);
   const checksums = Object.fromEntries(

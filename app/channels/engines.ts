@@ -34,10 +34,34 @@ export type ComfyUIStartReply =
       tracePath: string;
     };
 
-export type ComfyUIInstallReply = { success: true; installDir: string } | Failure;
+export type EngineInstallReply = { success: true; installDir: string } | Failure;
 
 export type ComfyUIRemovalReply =
   { success: true; cleaned?: boolean; installDir: string } | (Failure & { targetDirExists?: true });
+
+export interface OutputFile {
+  name: string;
+  size: number;
+  mtimeMs: number;
+}
+
+export interface LoraFile {
+  /** From the folder that was asked for. */
+  name: string;
+  base: string;
+}
+
+export interface SavedFile {
+  success: true;
+  path: string;
+}
+
+export interface OutputList {
+  success: boolean;
+  dir?: string;
+  files: OutputFile[];
+  error?: string;
+}
 
 export interface RequestChannels {
   // Start-up
@@ -53,16 +77,18 @@ export interface RequestChannels {
   'install-system-tool': (cardId?: unknown, tool?: unknown) => InstallReply;
   'uninstall-system-tool': (tool?: unknown) => InstallReply;
   'uninstall-deps': (type?: unknown) => InstallReply;
-  'install-cuda-torch': (cardId?: unknown) => unknown;
-  'uninstall-cuda-torch': () => unknown;
-  'install-ollama': (cardId?: unknown) => unknown;
-  'uninstall-ollama-program': () => unknown;
+  'install-cuda-torch': (cardId?: unknown) => { success: true; mirror: string } | Failure;
+  'uninstall-cuda-torch': (cardId?: unknown) => { success: boolean; code: number | null } | Failure;
+  'install-ollama': (cardId?: unknown) => EngineInstallReply;
+  'uninstall-ollama-program': () => InstallReply;
+  /** One model, or all of them. */
+  'uninstall-ollama': (model?: unknown) => { success: boolean; output?: string; error: string };
   'start-ollama-serve': () => OllamaStartReply;
   'check-ollama-api': () => { running: boolean; error?: string };
   'stop-py-bridge': () => SuccessReply;
   'cancel-install': (cardId?: unknown) => SuccessReply;
   // ComfyUI engine and outputs
-  'install-comfyui': (cardId?: unknown) => ComfyUIInstallReply;
+  'install-comfyui': (cardId?: unknown) => EngineInstallReply;
   'uninstall-comfyui': (cleanOnly?: unknown) => ComfyUIRemovalReply;
   'check-comfyui': () => unknown;
   'start-comfyui-serve': () => ComfyUIStartReply;
@@ -70,12 +96,12 @@ export interface RequestChannels {
   'check-comfyui-api': () => { running: boolean; error?: string };
   'ensure-comfyui-nodes': (force?: unknown) => { success: true; installedAny: boolean } | Failure;
   'get-comfyui-object-info': () => { success: true; nodeCount: number; nodeNames: string[] } | Failure;
-  'get-comfyui-output-dir': () => unknown;
-  'open-comfyui-output': (opts?: unknown) => unknown;
-  'save-comfyui-image': (imgUrl?: unknown, filename?: unknown, targetDir?: unknown) => unknown;
-  'list-comfy-outputs': (opts?: unknown) => unknown;
-  'list-comfy-loras': (basket?: unknown) => unknown;
-  'open-lora-folder': (basket?: unknown) => unknown;
+  'get-comfyui-output-dir': () => { success: true; dir: string } | Failure;
+  'open-comfyui-output': (opts?: unknown) => SuccessReply;
+  'save-comfyui-image': (imgUrl?: unknown, filename?: unknown, targetDir?: unknown) => SavedFile | Failure;
+  'list-comfy-outputs': (opts?: unknown) => OutputList;
+  'list-comfy-loras': (basket?: unknown) => LoraFile[];
+  'open-lora-folder': (basket?: unknown) => SuccessReply;
   // Model library
   'ollama-list': () => unknown;
   'ollama-ps': () => unknown;

@@ -16,7 +16,7 @@ export const enginesMembers = {
   uninstallSystemTool: { request: 'uninstall-system-tool', args: 1 },
   uninstallDeps: { request: 'uninstall-deps', args: 1 },
   installTorch: { request: 'install-cuda-torch', args: 1 },
-  uninstallTorch: { request: 'uninstall-cuda-torch' },
+  uninstallTorch: { request: 'uninstall-cuda-torch', args: () => [] },
   installOllama: { request: 'install-ollama', args: 1 },
   uninstallOllamaProgram: { request: 'uninstall-ollama-program' },
   startOllamaServe: { request: 'start-ollama-serve' },

@@ -1,7 +1,7 @@
 // Installs the workflow engine from its maker's portable build.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ComfyUIInstallReply } from '../../../channels/engines';
+import type { EngineInstallReply } from '../../../channels/engines';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
@@ -16,6 +16,7 @@ import type { ComfyUICore } from './comfyui-core';
 import { archiveFile } from './comfyui-layout';
 import { ensureComfyUINodes } from './comfyui-nodes';
 import { inMegabytes, speedText } from './download-line';
+import { endIfCancelled, fetchInstaller } from './fetch-installer';
 import type { ModelShared } from './model-shared';
 import { unwrap } from './unwrap-folder';
 
@@ -25,7 +26,6 @@ type Shared = Pick<
 >;
 
 const VERSION = 'v0.32.0';
-const CANCELLED = '用户取消';
 const EXPAND_MS = 600_000;
 const KEPT_OUTPUT = 1024 * 1024;
 const BUSY_TRIES = 3;
@@ -62,7 +62,7 @@ export async function installComfyUI(
   core: ComfyUICore,
   cardId: string,
   tell: Tell,
-): Promise<ComfyUIInstallReply> {
+): Promise<EngineInstallReply> {
   if (isInstalling) throw new Error('ComfyUI 正在安装中，请稍候');
   isInstalling = true;
   const archive = archiveFile();
@@ -91,42 +91,28 @@ export async function installComfyUI(
   }
 }
 
-function endIfCancelled({ slot, tell }: Install): void {
-  if (!slot.canceled) return;
-  tell('[取消] 已取消安装');
-  throw new Error(CANCELLED);
-}
-
 /** What one source has brought, the next goes on with. */
-async function download(install: Install): Promise<void> {
-  const { shared, archive, slot, tell } = install;
-  let lastError = '所有下载源均失败';
-  for (const { label, url } of sources()) {
-    endIfCancelled(install);
-    tell(`[下载] 尝试 ${label} — ${url} → 保存到: ${archive}`);
-    const { success } = await shared.downloadWithResume({
-      key: slot.downloadKey!,
-      url,
-      destPath: archive,
-      maxRetries: 3,
-      onProgress(done, total, percent, speed) {
-        const running = shared._modelDownloads.get(slot.downloadKey!);
-        if (running && slot.canceled) running.canceled = true;
-        const progress = total
-          ? `${percent}% (${inMegabytes(done, 1)}MB / ${inMegabytes(total)}MB)`
-          : `已下载 ${inMegabytes(done)}MB`;
-        tell(`\r[下载] ComfyUI 便携版 ${progress}${speedText(speed)}`);
-      },
-      onFinalFail(done, _total, reason) {
-        if (reason === CANCELLED) slot.canceled = true;
-        lastError = `mirror ${label} 下载失败 (downloaded=${inMegabytes(done, 1)}MB)`;
-      },
-    });
-    endIfCancelled(install);
-    if (success) return;
-  }
-  tell(`[ERROR] ${lastError}`);
-  throw new Error(lastError);
+async function download({ shared, archive, slot, tell }: Install): Promise<void> {
+  let problem = '所有下载源均失败';
+  const result = await fetchInstaller({
+    shared,
+    slot,
+    destPath: archive,
+    sources: sources(),
+    tell,
+    showProgress(done, total, percent, speed) {
+      const progress = total
+        ? `${percent}% (${inMegabytes(done, 1)}MB / ${inMegabytes(total)}MB)`
+        : `已下载 ${inMegabytes(done)}MB`;
+      return `[下载] ComfyUI 便携版 ${progress}${speedText(speed)}`;
+    },
+    onBroken({ label }, done) {
+      problem = `mirror ${label} 下载失败 (downloaded=${inMegabytes(done, 1)}MB)`;
+    },
+  });
+  if ('source' in result) return;
+  tell(`[ERROR] ${problem}`);
+  throw new Error(problem);
 }
 
 /** Unpacks with 7-Zip: the one that was found, else the first that PowerShell finds. */
@@ -152,7 +138,7 @@ function expandCommand(archive: string, dir: string, sevenZip?: string): string[
 
 async function expand(install: Install): Promise<void> {
   const { core, dir, archive, slot, tell } = install;
-  endIfCancelled(install);
+  endIfCancelled(slot, tell);
   tell(`[解压] 正在解压到 ${dir}...`);
   attempt(() => mkdirSync(dir, { recursive: true }));
   const command = expandCommand(archive, dir, await core.getSevenZipPath().catch(() => undefined));

@@ -13,6 +13,8 @@ export const installLayout = (dir: string) => ({
   main: join(dir, 'ComfyUI', 'main.py'),
   modelPaths: join(dir, 'ComfyUI', 'extra_model_paths.yaml'),
   customNodes: join(dir, 'ComfyUI', 'custom_nodes'),
+  models: join(dir, 'ComfyUI', 'models'),
+  output: join(dir, 'ComfyUI', 'output'),
   /** What the server prints, of all its runs. */
   log: join(dir, 'comfyui.log'),
   pid: join(dir, 'comfyui.pid'),

@@ -100,10 +100,21 @@ async function installByWinget(
 
 export async function uninstallSystemTool(tool: string, tell: Tell): Promise<InstallReply> {
   if (!tool) return { success: false, error: '缺少软件包 ID' };
-  log(`开始卸载 ${tool}...`);
-  tell(`[卸载] ${tool} (winget uninstall --id ${tool})`);
+  const texts = { name: tool, command: `winget uninstall --id ${tool}`, place: 'winget 管理系统位置' };
+  const reply = await uninstallByWinget(tool, texts, tell);
+  return 'code' in reply ? { ...reply, installDir: WINGET_DIR } : reply;
+}
+
+/** The texts tell the user what is removed, how, and from where. */
+export async function uninstallByWinget(
+  id: string,
+  { name, command, place }: { name: string; command: string; place: string },
+  tell: Tell,
+): Promise<InstallReply> {
+  log(`开始卸载 ${name}...`);
+  tell(`[卸载] ${name} (${command})`);
   const options = ['--silent', '--verbose-logs', '--accept-source-agreements'];
-  const { code, stderr, error } = await runWinget(['uninstall', '--id', tool, ...options], tell, {
+  const { code, stderr, error } = await runWinget(['uninstall', '--id', id, ...options], tell, {
     timeoutMs: UNINSTALL_MS,
   });
   if (error) {
@@ -111,9 +122,11 @@ export async function uninstallSystemTool(tool: string, tell: Tell): Promise<Ins
     return { success: false, error: messageOf(error) };
   }
   const success = code === 0;
-  logEnd(success, `${tool} 卸载完成`, `${tool} 卸载失败 (code=${code})`);
-  tell(success ? `[DONE] ${tool} 已卸载，目录: winget 管理系统位置` : `[ERROR] 卸载失败 (code=${code})`);
-  return { success, code, error: stderr.slice(-SHOWN_OF_ERRORS), installDir: WINGET_DIR };
+  // Latin letters are set off from Chinese ones.
+  const subject = /[!-~]$/.test(name) ? `${name} ` : name;
+  logEnd(success, `${subject}卸载完成`, `${subject}卸载失败 (code=${code})`);
+  tell(success ? `[DONE] ${subject}已卸载，目录: ${place}` : `[ERROR] 卸载失败 (code=${code})`);
+  return { success, code, error: stderr.slice(-SHOWN_OF_ERRORS), installDir: place };
 }
 
 /** Removes the packages that the program itself runs on. */

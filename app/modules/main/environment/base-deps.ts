@@ -142,7 +142,7 @@ export const BASE_DEPS: readonly BaseDep[] = [
     range: [86, 95],
     kind: 'exe',
     urls: [`${COS_BASE}vc_redist.x64.exe`, `${MICROSOFT_LINKS}/vs/17/release/vc_redist.x64.exe`],
-    isSound: file => methods().isSignedByMicrosoft(file),
+    isSound: file => methods().isSignedBy(/, O=Microsoft Corporation, /, file),
     install: file => methods().runElevated(file),
   },
 ];

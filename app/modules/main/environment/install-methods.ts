@@ -12,9 +12,9 @@ import { placeFolder } from './place-folder';
 import { removeUnfinished } from './unfinished';
 
 export { isWholeArchive } from './archive';
+export { isSignedBy } from './signature';
 
 const ANSWER_MS = 20_000;
-const SIGNATURE_MS = 60_000;
 const INSTALLER_MS = 900_000;
 
 export interface PortableProgram {
@@ -93,14 +93,6 @@ export async function installSevenZip(file: string, depsDir: string): Promise<bo
 
 const runPowerShell = async (script: string, timeoutMs: number) =>
   (await runChild('powershell', ['-NoProfile', '-Command', script], { timeoutMs, maxBytes: 0 })).code === 0;
-
-export const isSignedByMicrosoft = (file: string) =>
-  runPowerShell(
-    `$signature = Get-AuthenticodeSignature -LiteralPath ${psLiteral(file)}; ` +
-      "if ($signature.Status -ne 'Valid' -or " +
-      "$signature.SignerCertificate.Subject -notlike '*, O=Microsoft Corporation, *') { exit 1 }",
-    SIGNATURE_MS,
-  );
 
 /** Windows asks the user for consent; a refusal is a failure. */
 export const runElevated = (installer: string) =>

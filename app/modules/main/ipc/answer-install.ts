@@ -1,19 +1,22 @@
-// How a channel answers a page that asks for an install: with lines of progress, then a reply, never with an error.
+// How channels answer pages, never with an error: with a reply that tells of a failure and, where a page waits long,
+// with lines of progress before it.
 import type { IpcMainInvokeEvent } from 'electron';
 import type { Failure } from '../../../channels/replies';
 import { messageOf } from '../../../common/error-text';
 import { type Tell, tellPage } from '../environment/install-progress';
 
-export async function answerInstall<Reply>(
-  event: IpcMainInvokeEvent,
-  install: (tell: Tell) => Promise<Reply>,
-): Promise<Reply | Failure> {
+export async function orFailure<Reply>(work: () => Reply | Promise<Reply>): Promise<Reply | Failure> {
   try {
-    return await install(tellPage(event));
+    return await work();
   } catch (error) {
     return { success: false, error: messageOf(error) };
   }
 }
+
+export const answerInstall = <Reply>(
+  event: IpcMainInvokeEvent,
+  install: (tell: Tell) => Promise<Reply>,
+): Promise<Reply | Failure> => orFailure(() => install(tellPage(event)));
 
 /** Cards are told apart by the text that the page gives them. */
 export const cardOf = (cardId: unknown) => String(cardId ?? '');

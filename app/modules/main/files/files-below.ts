@@ -1,0 +1,18 @@
+// Finds all files of a folder and its folders, each folder's where it stands in the list.
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+
+export interface FileBelow {
+  name: string;
+  /** From the folder to the file, with slashes on every system. */
+  way: string;
+}
+
+/** Whatever is no folder counts as a file. Links aren't followed. Fails where a folder can't be read. */
+export async function* filesBelow(folder: string, way = ''): AsyncGenerator<FileBelow> {
+  for (const entry of await readdir(join(folder, way), { withFileTypes: true })) {
+    const entryWay = way ? `${way}/${entry.name}` : entry.name;
+    if (entry.isDirectory()) yield* filesBelow(folder, entryWay);
+    else yield { name: entry.name, way: entryWay };
+  }
+}
