@@ -1,0 +1,73 @@
+// Finds an anchor by what stands out from its background.
+import { sampleOf } from './anchor-pattern';
+import type { AnchorPlaces, AnchorTask } from './anchor-places';
+import { markColors, rangeOf, stencilOf, whereMarked } from './color-marks';
+import { type Color, type Comparison, colorAt, comparisonOf, countMisses, distance } from './pixels';
+
+/**
+ * A white icon on blue matches nearly all of a blank white page. So where the background has the foreground's main
+ * colour, too, a place counts only if most details match: pixels that nothing of the main colour could be taken for.
+ */
+export function searchPattern(task: AnchorTask): AnchorPlaces {
+  const { anchor, search, tolerance, neededProbes } = task;
+  const { scored, probes, background } = task.pattern;
+  const mainColor = medianColor(anchor.raw, scored);
+  const fromMain = (pixel: number) => distance(anchor.raw, pixel, mainColor);
+  const details = sampleOf(scored.filter(pixel => fromMain(pixel) >= 2 * tolerance));
+
+  const kinds = kindsOf(
+    anchor.raw,
+    [...probes, ...details].filter(pixel => fromMain(pixel) > 0),
+  );
+  const kindOf = (pixel: number) => kinds.get(pixel) ?? 0;
+  const colorsOf = (kind: number) =>
+    [...kinds.keys()].filter(pixel => kindOf(pixel) === kind).map(pixel => colorAt(anchor.raw, pixel));
+  const marks = markColors(
+    search,
+    [[mainColor], colorsOf(1), colorsOf(2), colorsOf(3)].map(colors => rangeOf(colors, tolerance)),
+  );
+  const probeMarks = stencilOf(marks, anchor, probes, kindOf);
+  const detailMarks = stencilOf(marks, anchor, details, kindOf);
+  const backgroundMarks = stencilOf(marks, anchor, background, () => 0);
+
+  // What is far from the main colour tells places apart soonest.
+  const allPixels = comparisonOf(
+    anchor,
+    scored.toSorted((a, b) => fromMain(b) - fromMain(a)),
+    search,
+  );
+  const detailPixels = comparisonOf(anchor, details, search);
+  const backgroundInMain = comparisonOf(anchor, background, search, mainColor);
+  const hasMost = (pixels: Comparison, place: number) =>
+    countMisses(pixels, search.raw, place, tolerance) < pixels.offsets.length / 2;
+
+  return {
+    worthALook(x, y) {
+      const places = whereMarked(marks, x, y, probeMarks, neededProbes);
+      if (places === 0) return 0;
+      const clean = whereMarked(marks, x, y, backgroundMarks, moreThanHalf(background));
+      if ((places & clean) === 0) return places;
+      return places & (~clean | whereMarked(marks, x, y, detailMarks, moreThanHalf(details)));
+    },
+    missesAt(place, limit) {
+      if (!task.hasProbes(place)) return Infinity;
+      if (hasMost(backgroundInMain, place) && !hasMost(detailPixels, place)) return Infinity;
+      return countMisses(allPixels, search.raw, place, tolerance, limit);
+    },
+  };
+}
+
+const moreThanHalf = (pixels: number[]) => Math.floor(pixels.length / 2) + 1;
+
+/** Sorts pixels by brightness into three kinds: 1 to 3. */
+function kindsOf(raw: Uint8Array, pixels: number[]): Map<number, number> {
+  const brightness = (pixel: number) => raw[3 * pixel]! + raw[3 * pixel + 1]! + raw[3 * pixel + 2]!;
+  const sorted = [...new Set(pixels)].sort((a, b) => brightness(a) - brightness(b));
+  return new Map(sorted.map((pixel, index) => [pixel, 1 + Math.floor((3 * index) / sorted.length)]));
+}
+
+function medianColor(raw: Uint8Array, pixels: number[]): Color {
+  const median = (channel: number) =>
+    Uint8Array.from(pixels, pixel => raw[3 * pixel + channel]!).sort()[pixels.length >> 1]!;
+  return [median(0), median(1), median(2)];
+}

@@ -1,0 +1,143 @@
+// Finds a recorded anchor image on the screen: the share of its pattern's pixels that match tells how well.
+import { patternOf } from './anchor-pattern';
+import type { AnchorPlaces, AnchorTask } from './anchor-places';
+import { boxSums, countIn } from './box-sums';
+import { searchPattern } from './pattern-search';
+import { comparisonOf, countMisses, type Picture } from './pixels';
+import { searchPlain } from './plain-search';
+
+const TOLERANCE = 30;
+const PROBE_PASS_RATIO = 0.55;
+const CAND_FLOOR = 0.7;
+const CAND_CAP = 256;
+const TIE_BAND = 0.03;
+
+/** After so many looks it pays to know which places look like the one to their left. */
+const MANY_LOOKS = 20_000;
+
+/** The top left pixel of a place in the searched picture, and the share of pixels that match there. */
+export interface Candidate {
+  x: number;
+  y: number;
+  score: number;
+}
+
+export interface TemplateMatch extends Candidate {
+  /** In the order of the scan: row by row. */
+  candidates: Candidate[];
+  /** How many pixels were scored. */
+  fg: number;
+}
+
+type Raw = Uint8Array | null | undefined;
+
+export function matchTemplate(
+  anchorRaw: Raw,
+  aW: number,
+  aH: number,
+  searchRaw: Raw,
+  sW: number,
+  sH: number,
+  opts?: { tolerance?: number | null },
+): TemplateMatch {
+  const anchor = pictureOf(anchorRaw, aW, aH);
+  const search = pictureOf(searchRaw, sW, sH);
+  if (!anchor || !search || aW > sW || aH > sH) return { x: 0, y: 0, score: 0, candidates: [], fg: 0 };
+
+  const tolerance = opts?.tolerance ?? TOLERANCE;
+  const pattern = patternOf(anchor);
+  const { probes } = pattern;
+  const probePixels = comparisonOf(anchor, probes, search);
+  const neededProbes = Math.max(1, Math.ceil(PROBE_PASS_RATIO * probes.length));
+  const failures = probes.length - neededProbes;
+  const hasProbes = (place: number) =>
+    countMisses(probePixels, search.raw, place, tolerance, failures) <= failures;
+  const task = { anchor, pattern, search, tolerance, neededProbes, hasProbes };
+  const places = pattern.isPlain ? searchPlain(task) : searchPattern(task);
+  return scan(task, places);
+}
+
+const pictureOf = (raw: Raw, width: number, height: number): Picture | undefined =>
+  raw && width >= 1 && height >= 1 && raw.length >= width * height * 3 ? { raw, width, height } : undefined;
+
+function scan({ anchor, pattern, search }: AnchorTask, places: AnchorPlaces): TemplateMatch {
+  const findings = createFindings(pattern.scored.length);
+  const lastX = search.width - anchor.width;
+  let looksLikeLeft: ReturnType<typeof findRepeats> | undefined;
+  let looks = 0;
+  for (let y = 0; y <= search.height - anchor.height; y++) {
+    let misses = Infinity;
+    for (let from = 0; from <= lastX; from += 32) {
+      if (misses > findings.limit && looksLikeLeft?.(from, y, 32)) continue;
+      for (let bits = places.worthALook(from, y); bits !== 0; bits &= bits - 1) {
+        const x = from + 31 - Math.clz32(bits & -bits);
+        if (x > lastX) break;
+        looks++;
+        if (looks === MANY_LOOKS) looksLikeLeft = findRepeats(anchor, search);
+        if (!looksLikeLeft?.(x, y, 1)) misses = places.missesAt(y * search.width + x, findings.limit);
+        if (misses <= findings.limit) findings.add(x, y, misses);
+        if (findings.limit < 0) return findings.result();
+      }
+    }
+  }
+  return findings.result();
+}
+
+/** Keeps what the scan finds, and how many misses the next place may have to be of interest. */
+function createFindings(fg: number) {
+  const candidates: Candidate[] = [];
+  let best: Candidate = { x: 0, y: 0, score: 0 };
+  let fewest = fg;
+  const findings = {
+    limit: Math.floor(fg * (1 - CAND_FLOOR)),
+    add(x: number, y: number, misses: number) {
+      const found = { x, y, score: (fg - misses) / fg };
+      if (misses < fewest) {
+        fewest = misses;
+        best = found;
+      }
+      if (best === found || candidates.length < CAND_CAP) candidates.push(found);
+      findings.limit = Math.floor(fg * (1 - Math.max(CAND_FLOOR, best.score - TIE_BAND)));
+      if (candidates.length >= CAND_CAP) findings.limit = Math.min(findings.limit, fewest - 1);
+    },
+    result: (): TemplateMatch => ({ ...best, candidates, fg }),
+  };
+  return findings;
+}
+
+/** Answers whether so many places from x on, a whole number of them, look just like the one to the left of x. */
+function findRepeats(anchor: Picture, search: Picture) {
+  const { raw, width } = search;
+  const changes = boxSums(search, (x, y) => {
+    let marks = 0;
+    const count = Math.min(32, width - x);
+    for (let bit = 0, at = 3 * (y * width + x); bit < count; bit++, at += 3) {
+      const isChange = raw[at] !== raw[at - 3] || raw[at + 1] !== raw[at - 2] || raw[at + 2] !== raw[at - 1];
+      if (isChange) marks |= 1 << bit;
+    }
+    return marks;
+  });
+  return (x: number, y: number, places: number) =>
+    x > 0 && countIn(changes, x, y, Math.min(anchor.width + places - 1, width - x), anchor.height) === 0;
+}
+
+/**
+ * Of nearly equal candidates the one nearest to where the anchor is expected. Nothing when there is no choice, or no
+ * telling what is near.
+ */
+export function arbitrateByProximity(
+  cands: Candidate[] | null | undefined,
+  bestScore: number,
+  ex: number | null | undefined,
+  ey: number | null | undefined,
+  band?: number | null,
+): Candidate | null {
+  if (!cands || cands.length < 2 || !Number.isFinite(ex) || !Number.isFinite(ey)) return null;
+  const distanceOf = ({ x, y }: Candidate) => (x - ex!) ** 2 + (y - ey!) ** 2;
+  let nearest: Candidate | null = null;
+  for (const candidate of cands) {
+    if (candidate.score < bestScore - (band ?? TIE_BAND)) continue;
+    if (!nearest || distanceOf(candidate) < distanceOf(nearest)) nearest = candidate;
+  }
+  return nearest;
+}
