@@ -99,28 +99,39 @@ export function rowProfile(
   enough?: number,
 ): ProfileRow[] {
   const { x0, y0, x1, y1 } = normalizeRegion(W, H, region);
+  const countContent = foregroundCounter(raw, W, bg);
   const profile: ProfileRow[] = [];
   for (let y = y0; y <= y1; y++) {
-    profile.push({ y, n: countForeground(raw, W, bg, { x0, y0: y, x1, y1: y }, enough) });
+    profile.push({ y, n: countContent({ x0, y0: y, x1, y1: y }, enough) });
   }
   return profile;
 }
 
-function countForeground(
-  raw: Uint8Array,
-  W: number,
-  bg: Color,
-  { x0, y0, x1, y1 }: Rectangle,
-  enough = Infinity,
-): number {
-  let count = 0;
-  for (let y = y0; y <= y1; y++) {
-    for (let at = 3 * (y * W + x0), end = 3 * (y * W + x1); at <= end && count < enough; at += 3) {
-      if (isForeground(raw, at, bg)) count++;
+/** Answers a function that counts the pixels with content in a rectangle, no further than asked. */
+export function foregroundCounter(raw: Uint8Array, W: number, bg: Color) {
+  // Most of a screen is exactly of the background's colour: three words tell it of four pixels at once.
+  const words = wordsOf(raw);
+  const [first, second, third] = wordsOf(Uint8Array.of(...bg, ...bg, ...bg, ...bg));
+  const areFourBlank = (pixel: number) => {
+    const word = (pixel / 4) * 3;
+    return words[word] === first && words[word + 1] === second && words[word + 2] === third;
+  };
+  return ({ x0, y0, x1, y1 }: Rectangle, enough = Infinity): number => {
+    let count = 0;
+    for (let y = y0; y <= y1; y++) {
+      const last = y * W + x1;
+      for (let pixel = y * W + x0; pixel <= last && count < enough; pixel++) {
+        if (pixel % 4 === 0 && areFourBlank(pixel)) pixel += 3;
+        else if (isForeground(raw, 3 * pixel, bg)) count++;
+      }
     }
-  }
-  return count;
+    return count;
+  };
 }
+
+/** None when they don't lie where the processor reads words. */
+const wordsOf = ({ buffer, byteOffset, length }: Uint8Array) =>
+  byteOffset % 4 === 0 ? new Int32Array(buffer, byteOffset, length >> 2) : new Int32Array(0);
 
 /** Moves a region past window borders, separators and scroll bars along its sides: they would join all rows into one. */
 export function autoSkipBorders(
@@ -136,10 +147,11 @@ export function autoSkipBorders(
   const height = y1 - y0 + 1;
   if (width < 2 || height < 2) return { x0, y0, x1, y1, skipped };
 
+  const countContent = foregroundCounter(raw, W, bg);
   const mostOf = (size: number) =>
     Math.min(CONST.BORDER_SCAN, Math.max(2, Math.floor(CONST.BORDER_MAX_W * size)));
   const isSolid = (count: number, length: number) => count / length >= CONST.BORDER_MIN_LEN;
-  const isColumn = (x: number) => isSolid(countForeground(raw, W, bg, { x0: x, y0, x1: x, y1 }), height);
+  const isColumn = (x: number) => isSolid(countContent({ x0: x, y0, x1: x, y1 }), height);
   while (skipped.left < mostOf(width) && x0 <= x1 && isColumn(x0)) {
     x0++;
     skipped.left++;
@@ -148,7 +160,7 @@ export function autoSkipBorders(
     x1--;
     skipped.right++;
   }
-  const isRow = (y: number) => isSolid(countForeground(raw, W, bg, { x0, y0: y, x1, y1: y }), x1 - x0 + 1);
+  const isRow = (y: number) => isSolid(countContent({ x0, y0: y, x1, y1: y }), x1 - x0 + 1);
   while (skipped.top < mostOf(height) && y0 <= y1 && isRow(y0)) {
     y0++;
     skipped.top++;

@@ -1,6 +1,12 @@
 // Cuts a column of elements apart at the gaps between them, and measures each one.
 import type { Color } from './pixels';
-import { isForeground, normalizeRegion, type ProfileRow, type Region } from './rpa_measure-core';
+import {
+  foregroundCounter,
+  isForeground,
+  normalizeRegion,
+  type ProfileRow,
+  type Region,
+} from './rpa_measure-core';
 
 export const CONST = {
   MIN_RUN: 4,
@@ -86,14 +92,15 @@ export function measureBoxes(
   region?: Region,
 ): Box[] {
   const { x0, x1 } = normalizeRegion(W, H, region);
+  const countContent = foregroundCounter(raw, W, bg);
   return segments.flatMap(({ y0, y1, h }) => {
     let left = x1 + 1;
     let right = x0 - 1;
     for (let y = y0; y <= y1; y++) {
       const hasContent = (x: number) => isForeground(raw, 3 * (y * W + x), bg);
-      // Only what widens the box matters.
-      for (let x = x0; x < left; x++) if (hasContent(x)) left = x;
-      for (let x = x1; x > right; x--) if (hasContent(x)) right = x;
+      const isWider = (from: number, to: number) => countContent({ x0: from, y0: y, x1: to, y1: y }, 1) > 0;
+      if (isWider(x0, left - 1)) for (left = x0; !hasContent(left); ) left++;
+      if (isWider(right + 1, x1)) for (right = x1; !hasContent(right); ) right--;
     }
     const w = right - left + 1;
     if (w < CONST.MIN_SEG_W) return [];
