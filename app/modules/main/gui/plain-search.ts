@@ -5,14 +5,15 @@ import { boxSums, countIn } from './box-sums';
 import { markColors, rangeOf, stencilOf, whereMarked } from './color-marks';
 import { colorAt, comparisonOf, countMisses, type Picture } from './pixels';
 
-/** How many colours have a kind of their own; the last kind is all others. */
-const MAIN_COLORS = 3;
+/** Each of the most frequent colours is a kind of its own, and all others are one together. */
+const MAIN_KINDS = [0, 1, 2];
+const OTHERS = 3;
 
 export function searchPlain(task: AnchorTask): AnchorPlaces {
   const { anchor, search, tolerance, neededProbes } = task;
   const { scored, probes } = task.pattern;
   const kinds = kindsOf(anchor);
-  const ranges = [0, 1, 2, MAIN_COLORS].map(kind =>
+  const ranges = [...MAIN_KINDS, OTHERS].map(kind =>
     rangeOf(
       scored.filter(pixel => kinds[pixel] === kind).map(pixel => colorAt(anchor.raw, pixel)),
       tolerance,
@@ -20,13 +21,13 @@ export function searchPlain(task: AnchorTask): AnchorPlaces {
   );
   const marks = markColors(search, ranges);
   const probeMarks = stencilOf(marks, anchor, probes, probe => kinds[probe]!);
-  const unlike = [0, 1, 2].map(kind => boxSums(search, (x, y) => ~marks.wordAt(x, y, kind)));
-  const boxes = boxesOf(anchor, kinds).filter(({ kind }) => kind < MAIN_COLORS);
+  const unlike = MAIN_KINDS.map(kind => boxSums(search, (x, y) => ~marks.wordAt(x, y, kind)));
+  const boxes = boxesOf(anchor, kinds).filter(({ kind }) => kind !== OTHERS);
   // A large box with another content decides soonest.
   boxes.sort((a, b) => b.width * b.height - a.width * a.height);
   const otherPixels = comparisonOf(
     anchor,
-    scored.filter(pixel => kinds[pixel] === MAIN_COLORS),
+    scored.filter(pixel => kinds[pixel] === OTHERS),
     search,
   );
 
@@ -55,8 +56,8 @@ function kindsOf({ raw, width, height }: Picture): Uint8Array {
   const counts = new Map<number, number>();
   for (const color of colors) counts.set(color, (counts.get(color) ?? 0) + 1);
   const ranked = [...counts].sort(([, a], [, b]) => b - a).map(([color]) => color);
-  const ranks = new Map(ranked.slice(0, MAIN_COLORS).map((color, rank) => [color, rank]));
-  return Uint8Array.from(colors, color => ranks.get(color) ?? MAIN_COLORS);
+  const ranks = new Map(ranked.slice(0, MAIN_KINDS.length).map((color, rank) => [color, rank]));
+  return Uint8Array.from(colors, color => ranks.get(color) ?? OTHERS);
 }
 
 /** A part of the anchor in which all pixels are of one kind. */

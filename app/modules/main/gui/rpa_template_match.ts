@@ -53,8 +53,7 @@ export function matchTemplate(
   const hasProbes = (place: number) =>
     countMisses(probePixels, search.raw, place, tolerance, failures) <= failures;
   const task = { anchor, pattern, search, tolerance, neededProbes, hasProbes };
-  const places = pattern.isPlain ? searchPlain(task) : searchPattern(task);
-  return scan(task, places);
+  return scan(task, pattern.isPlain ? searchPlain(task) : searchPattern(task));
 }
 
 const pictureOf = (raw: Raw, width: number, height: number): Picture | undefined =>
@@ -105,7 +104,7 @@ function createFindings(fg: number) {
   return findings;
 }
 
-/** Answers whether so many places from x on, a whole number of them, look just like the one to the left of x. */
+/** Tells whether a number of places from x on all look just like the one to the left of x. */
 function findRepeats(anchor: Picture, search: Picture) {
   const { raw, width } = search;
   const changes = boxSums(search, (x, y) => {
