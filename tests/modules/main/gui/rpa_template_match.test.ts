@@ -39,7 +39,12 @@ it.each(
 it('answers what a plain scan answers, candidates and all', async () => {
   const light = await drawWindow('light');
   const dark = await drawWindow('dark');
-  const blank = await draw(260, 130, rect(0, 0, 260, 130, '#f8f8f8') + rect(40, 20, 150, 90, '#fff'));
+  // Its best place for a caret comes last, after very many blank ones.
+  const blank = await draw(
+    260,
+    130,
+    rect(0, 0, 260, 130, '#f8f8f8') + rect(40, 20, 150, 80, '#fff') + rect(30, 113, 1, 14, '#111'),
+  );
   const anchors = {
     button: cut(light, 38, 3, 26, 26),
     'row of text': cut(light, 8, 46, 60, 18),
