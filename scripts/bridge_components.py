@@ -81,6 +81,31 @@ def cuda_compat(_args):
     return reply
 
 
+def check_gpu_status(_args):
+    """What the card with the most memory does just now; nothing without an NVIDIA card."""
+    program = find_program("nvidia-smi")
+    if not program:
+        return {}
+    fields = "name,memory.used,memory.total,utilization.gpu,driver_version"
+    text, code = output_of([program, f"--query-gpu={fields}", "--format=csv,noheader,nounits"], 4)
+    cards = [line.split(", ") for line in text.splitlines() if line.count(", ") == 4]
+    if code != 0 or not cards:
+        return {}
+    name, used, total, utilization, driver = max(cards, key=lambda card: number_in(card[2]))
+    return {
+        "gpu_name": name.strip(),
+        "vram_used_mb": number_in(used),
+        "vram_total_mb": number_in(total),
+        "utilization_pct": number_in(utilization),
+        "driver_version": driver.strip(),
+    }
+
+
+def number_in(text):
+    """Some cards don't tell everything."""
+    return int(text) if text.strip().isdigit() else 0
+
+
 def check_pytorch(_args):
     """Asks the Python that PyTorch is installed for: the workflow engine's own, where there is one."""
     engine = os.path.join(default_engine(), "python_embeded", "python.exe")

@@ -19,6 +19,7 @@ COMMANDS = {
     "disk_space": disk_space,
     "system_info": system_info,
     "cuda_compat": components.cuda_compat,
+    "check_gpu_status": components.check_gpu_status,
     "check_pytorch": components.check_pytorch,
     "check_comfyui": components.check_comfyui,
     "check_vcredist": components.check_vcredist,
@@ -34,8 +35,6 @@ COMMANDS = {
     "video_thumbnail": video_thumbnail,
     "video_extract_last_frame": video_extract_last_frame,
 }
-
-NOT_PROVIDED = {"check_gpu_status"}
 
 
 # Of the requests without an answer, by their id.
@@ -75,8 +74,6 @@ def answer(request, job):
     reply = {"id": request.get("id"), "ok": True}
     work_for(job)
     try:
-        if command in NOT_PROVIDED:
-            raise NotImplementedError(f"本版本尚未提供该检测或操作: {command}")
         if command not in COMMANDS:
             raise ValueError(f"未知命令: {command}")
         reply["data"] = COMMANDS[command](request.get("args") or {})

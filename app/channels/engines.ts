@@ -7,12 +7,45 @@ export interface EngineStatus {
   apiRunning: boolean;
 }
 
+export interface GpuStatus {
+  gpu_name: string;
+  vram_used_mb: number;
+  vram_total_mb: number;
+  utilization_pct: number;
+  driver_version: string;
+}
+
+export interface InstalledModel {
+  name: string;
+  size: string;
+  modified: string;
+  installed: true;
+}
+
+/** A download that broke off and can be gone on with. */
+export interface PendingDownload {
+  downloaded: number;
+  total: number;
+  percent: number;
+  ggufUrl: string;
+}
+
+/** The file may hold more. */
+export interface LocalModelConfig {
+  models: unknown[];
+  presets: Record<string, unknown>;
+  ollamaModelsDir?: string;
+  comfyuiModelsDir?: string;
+  comfyuiInstallDir?: string;
+}
+
 export interface PreloadedData {
-  modelCatalog: unknown[];
-  gpu: { gpu_name: string; [detail: string]: unknown } | null;
-  ollamaModels: unknown[];
-  pendingDownloads: Record<string, unknown>;
-  localModelConfig: { models: unknown[]; [setting: string]: unknown } | null;
+  modelCatalog: Record<string, unknown>[];
+  gpu: GpuStatus | null;
+  ollamaModels: InstalledModel[];
+  /** By the model's name. */
+  pendingDownloads: Record<string, PendingDownload>;
+  localModelConfig: LocalModelConfig;
   engineStatus: { ollama: EngineStatus; comfyui: EngineStatus };
   envCheck: null;
 }

@@ -46,6 +46,18 @@ it.each([
   expect(ask('cuda_compat', { 'nvidia-smi': `echo '${said}'` })).toMatchObject(expected);
 });
 
+it('tells what the largest graphics card does', () => {
+  expect(ask('check_gpu_status', { 'nvidia-smi': 'echo No devices were found' })).toEqual({});
+  const cards = 'printf "GT 710, 1, 2048, [N/A], 575.1\\nRTX 4090, 512, 24564, 37, 575.1\\n"';
+  expect(ask('check_gpu_status', { 'nvidia-smi': cards })).toEqual({
+    gpu_name: 'RTX 4090',
+    vram_used_mb: 512,
+    vram_total_mb: 24564,
+    utilization_pct: 37,
+    driver_version: '575.1',
+  });
+});
+
 it('finds packages without loading them, and takes no empty folder for one', () => {
   const broken = 'raise SystemExit("loaded")';
   const modules = ['docx', 'pptx', 'openpyxl', 'reportlab', 'pypdf', 'rapidocr_onnxruntime', 'onnxruntime'];

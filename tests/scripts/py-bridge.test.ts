@@ -214,7 +214,6 @@ it('looks for programs, but runs only those that it knows', async () => {
 });
 
 it('says what it can not do', async () => {
-  await expect(send('check_gpu_status', {})).rejects.toThrow('尚未提供');
   await expect(send('format_disk', {})).rejects.toThrow('未知命令: format_disk');
   await expect(send(['ping'] as never, {})).rejects.toThrow();
   expect(await send('ping', {})).toBe('pong');
