@@ -1,10 +1,11 @@
 // The tool that shows the agent a window, a part of the screen or all of it, and how places in the picture convert to
 // places on the screen.
-import { type Size, screen } from 'electron';
+import { type NativeImage, type Size, screen } from 'electron';
 import { messageOf } from '../../../common/error-text';
 import type { ParametersOf } from '../../../common/tool-types';
 import { saveImage } from '../data/attachment-store';
-import { lookAt, physicalSizeOf, pngOf, regionOf } from '../gui/display-picture';
+import { lookAt, physicalSizeOf, pngOf, regionOf, rgbOf } from '../gui/display-picture';
+import { measureElementsAside } from '../gui/pixel-work';
 import { PLACE_PROPERTIES, type Rectangle } from '../gui/rectangle';
 import { saveScreenshot } from '../gui/screenshot-file';
 import { captureWindow } from '../gui/window-capture';
@@ -107,13 +108,15 @@ async function captureNamed(params: Params) {
 
 async function captureRegion(params: Params) {
   const wanted = regionOf(params.bounds);
-  const { png, size, region } = await takePicture(wanted);
+  const { png, size, picture, region } = await takePicture(wanted);
   const saved = await saveScreenshot(png, params.outputDir);
   const ocr = params.ocr && saved.tempPath ? await readText(saved.tempPath) : undefined;
+  const measured = params.measure && saved.tempPath && (await measure(picture, region, params.measure));
   const returned = await narrowed({ png, size });
   const hints = [
     `截图已返回（${wanted ? '区域' : '全屏'} ${region.width}x${region.height}）。`,
     ocr?.success && '**已含 OCR 文字**（不用再单独调 ocr）',
+    measured && measured.count > 0 && `**已含 measure 测量**（${measured.count} 个元素框，可直接用坐标点）`,
     '看图即可判断"当前屏幕是什么"；**操作是否成功由各操作工具的 effect_verified 负责，不要靠截图确认**。',
     '🔴 `bounds` 是**屏幕绝对坐标**（和 rpa_uia 同系）；整张图本身就对应这块区域。',
   ];
@@ -123,6 +126,7 @@ async function captureRegion(params: Params) {
     mime: 'image/png',
     ...saved,
     ...(ocr && { ocr }),
+    ...(measured && { measured }),
     bounds: region,
     screenPhysicalSize: physicalSizeOf(screen.getPrimaryDisplay()),
     ...conversion(region, returned.size),
@@ -135,10 +139,10 @@ interface Shot {
   size: Size;
 }
 
-async function takePicture(wanted?: Rectangle): Promise<Shot & { region: Rectangle }> {
+async function takePicture(wanted?: Rectangle) {
   try {
-    const { picture, region } = await lookAt(wanted);
-    return { png: await pngOf(picture), size: picture.getSize(), region };
+    const view = await lookAt(wanted);
+    return { png: await pngOf(view.picture), size: view.picture.getSize(), ...view };
   } catch (error) {
     throw new Error(`截图失败: ${messageOf(error)}`);
   }
@@ -163,6 +167,34 @@ async function narrowed({ png, size }: Shot): Promise<Shot> {
 }
 
 const readText = (imagePath: string) => ocrTool.run({ imagePath, language: 'chi_sim' });
+
+const UNEVEN =
+  '该区域背景不单一（照片/视频/复杂网页），像素测量不可靠 —— 改用 ocr 或 rpa_template_match 拿坐标。';
+
+async function measure(picture: NativeImage, region: Rectangle, options: NonNullable<Params['measure']>) {
+  const { x0, y0, x1, y1, axis, maxCount } = options;
+  const { width, height } = picture.getSize();
+  const request = { x0, y0, x1, y1, axis: axis ?? 'vertical', maxCount: maxCount ?? 60 };
+  try {
+    const result = await measureElementsAside(rgbOf(picture), width, height, request);
+    const { reliable, bg, bgRatio, count, boxes, diagnosis } = result;
+    return {
+      reliable,
+      bg,
+      bgRatio: Math.round(bgRatio * 1000) / 1000,
+      count,
+      elements: boxes.map(box => ({
+        ...{ x: box.x0, y: box.y0, w: box.w, h: box.h },
+        screenCx: region.x + box.cx,
+        screenCy: region.y + box.cy,
+      })),
+      ...(!reliable && { hint: UNEVEN }),
+      ...(diagnosis && { diagnosis }),
+    };
+  } catch (error) {
+    return { reliable: false, count: 0, elements: [], error: `测量失败: ${messageOf(error)}` };
+  }
+}
 
 const fourDecimals = (value: number) => Math.round(value * 10_000) / 10_000;
 

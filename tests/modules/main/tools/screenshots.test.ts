@@ -107,6 +107,27 @@ describe('a screenshot', () => {
     });
   });
 
+  it('measures what is arranged in a column, by places on the screen', async () => {
+    const entry = (top: number) => window({ x: 240, y: top, width: 200, height: 30 });
+    const list = { ...window({ x: 200, y: 0, width: 400, height: 600 }), color: 'white' };
+    setDesktop({ ...readDesktop(), windows: [entry(60), entry(110), list] });
+    const bounds = { x: 220, y: 40, width: 300, height: 150 };
+    const result = await screenshotTool.run({ bounds, measure: {} });
+    expect(result).toMatchObject({
+      measured: {
+        ...{ reliable: true, bg: [255, 255, 255], count: 2 },
+        elements: [{ screenCx: 339, screenCy: 74 }, { screenCy: 124 }],
+      },
+      hint: expect.stringContaining('**已含 measure 测量**（2 个元素框，可直接用坐标点）'),
+    });
+    const besideThem = await screenshotTool.run({ bounds, measure: { x0: 235 } });
+    expect(besideThem['measured']).toMatchObject({
+      elements: [],
+      diagnosis: { problem: expect.any(String) },
+    });
+    expect(besideThem.hint).not.toContain('measure');
+  });
+
   it('goes where it can be written, and is read from there', async () => {
     const folder = mkdtempSync(join(tmpdir(), 'out-'));
     readTexts('文字', '!坏了');
