@@ -8,18 +8,8 @@ const ENGINE_MS = 120_000;
 const NO_TEXT_HINT =
   '【没认出文字 —— 这是正常结局，不是失败】可能该区域是纯图标/图片/空白。**不要反复重试 OCR**（同样的图结果一样）。要找图标类元素请用 gui_observe（它有 measure 那一路不依赖文字）。';
 
-/** A word with its box in pixels of the picture. */
-export interface Word {
-  text: string;
-  x: number;
-  y: number;
-  w: number;
-  h: number;
-  confidence?: number;
-}
-
 export type ReadText =
-  | { success: true; text: string; words?: Word[]; empty: boolean; hint: string }
+  | { success: true; text: string; words?: unknown; empty: boolean; hint: string }
   | { success: false; error: string; hint: string; raw: unknown };
 
 /** Fails when there is no such file or the process doesn't answer. */

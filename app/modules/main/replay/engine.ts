@@ -22,19 +22,32 @@ import type {
 } from './records';
 import { summaryOf } from './result';
 import { _replayDebugLog } from './shared';
+import { click } from './steps/click';
 import { getElementText } from './steps/get-text';
 import { keyCombo } from './steps/key-combo';
+import { move } from './steps/move';
+import { readRegion } from './steps/read-region';
 import { scroll } from './steps/scroll';
 import { type } from './steps/type';
 import { wait } from './steps/wait';
+import { waitElement } from './steps/wait-element';
+import { waitImage } from './steps/wait-image';
 
 type Context = Partial<Pick<ToolContext, 'isCancelled' | 'progress'>>;
 
-const KINDS: Partial<Record<StepKind, StepKindHandler>> = {
+const KINDS: Record<StepKind, StepKindHandler> = {
   type,
+  move,
+  click,
+  doubleclick: click,
+  rightclick: click,
   key_combo: keyCombo,
   wait,
   get_text: getElementText,
+  wait_image: waitImage,
+  wait_element: waitElement,
+  ocr: readRegion,
+  image: readRegion,
   scroll,
 };
 

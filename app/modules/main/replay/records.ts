@@ -1,11 +1,5 @@
 // What a replay works on and what it answers. Places are in physical pixels of the virtual desktop.
-import type {
-  ImageAnchor,
-  NotifyAttach,
-  RecordedScript,
-  ScriptStep,
-  WindowHandle,
-} from '../../../common/recorded-script';
+import type { ImageAnchor, NotifyAttach, RecordedScript, ScriptStep } from '../../../common/recorded-script';
 
 export type Anchor = Partial<ImageAnchor>;
 
@@ -125,5 +119,3 @@ export interface Run {
 }
 
 export type StepKindHandler = (step: Step, run: Run) => Outcome | Promise<Outcome>;
-
-export const isHandle = (hwnd?: WindowHandle | null) => Boolean(hwnd) && String(hwnd) !== '0';

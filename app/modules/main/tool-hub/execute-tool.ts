@@ -119,7 +119,7 @@ async function runStep({ instruction, execution, ctx, log }: Run, step?: ToolSte
     const shortParams = shorten(params);
     ctx.progress({ tool, phase: 'start', params: shortParams });
     recordToolCall(callOf(tool, params, instruction));
-    logLine('start', `params=${JSON.stringify(shortParams)}`);
+    logLine('start', `params=${JSON.stringify(shorten(withoutTyped(params)))}`);
 
     const refusal = gateRefusal(tool, params, instruction);
     if (refusal) {
@@ -144,6 +144,17 @@ async function runStep({ instruction, execution, ctx, log }: Run, step?: ToolSte
     logLine('err', `code=${code} error=${error}`);
     return { ...entry, success: false, code, error };
   }
+}
+
+/** What a replayed script types instead of its own text may be a password. */
+function withoutTyped(params: Record<string, unknown>): Record<string, unknown> {
+  const { overrides } = params;
+  if (!isRecord(overrides)) return params;
+  const masked = Object.entries(overrides).map(([step, changes]) => {
+    const text = isRecord(changes) ? changes['text'] : undefined;
+    return [step, text ? Object.assign({}, changes, { text: `（${String(text).length} 字）` }) : changes];
+  });
+  return Object.assign({}, params, { overrides: Object.fromEntries(masked) });
 }
 
 const callOf = (
