@@ -1,7 +1,15 @@
 // Does for the simulated desktop what the program's own PowerShell scripts do on Windows. A script's first line, a
 // comment, is its name; its data is in the environment.
 import { type } from './input';
-import { bringUp, changeDesktop, type DesktopEvent, type DesktopWindow, placeOf, readDesktop } from './state';
+import {
+  bringUp,
+  changeDesktop,
+  type DesktopEvent,
+  type DesktopWindow,
+  placeOf,
+  readDesktop,
+  windowAt,
+} from './state';
 
 type WindowChange = Extract<DesktopEvent, { type: 'window' }>['change'];
 
@@ -105,6 +113,24 @@ function findWindow(): string {
   return [x, y, x + width, y + height].join();
 }
 
+/** The window at a place, else the one in front; 0 and no size where there is none. */
+function measureWindow(): string {
+  const desktop = readDesktop();
+  const [x, y] = data('PLACE').split(',').map(Number);
+  const window = data('PLACE')
+    ? windowAt(desktop, x!, y!)
+    : desktop.windows.find(({ hwnd }) => hwnd === desktop.foreground);
+  if (!window) return '0,0,0,0,0,0,';
+  const place = placeOf(window);
+  const sides = [place.x, place.y, place.x + place.width, place.y + place.height];
+  return [window.hwnd, window.pid, ...sides, onOneLine(window.title)].join();
+}
+
+function readCursor(): string {
+  const { x, y } = readDesktop().cursor;
+  return `${x},${y}`;
+}
+
 function putText(way: 'paste' | 'keys'): string {
   type(Buffer.from(data('TEXT'), 'base64').toString('utf16le'), way);
   return '';
@@ -117,6 +143,8 @@ const ANSWERS: Record<string, () => string | string[]> = {
   'wake-window': wakeWindow,
   'find-window': findWindow,
   'manage-window': () => MANAGE[data('ACTION')]!(),
+  'measure-window': measureWindow,
+  'read-cursor': readCursor,
   'paste-text': () => putText('paste'),
   'type-text': () => putText('keys'),
 };

@@ -29,6 +29,7 @@ function nameIn(names: Record<string, string>, key: string, problem: string): st
 const keyOf = (key: string) => (key.length === 1 ? key : nameIn(NAMED, key, 'Invalid key code specified.'));
 
 const robot = {
+  getMousePos: () => readDesktop().cursor,
   scrollMouse: (_x, y) => turnWheel(y),
   mouseClick(button = 'left') {
     const { x, y } = readDesktop().cursor;

@@ -71,6 +71,11 @@ export class BrowserWindow extends EventEmitter {
   isAlwaysOnTop = () => this.wishes.alwaysOnTop;
   getTitle = () => this.options.title ?? '';
   getBounds = () => ({ ...this.#bounds });
+  getNativeWindowHandle = () => {
+    const handle = Buffer.alloc(8);
+    handle.writeBigInt64LE(BigInt(this.id));
+    return handle;
+  };
   getPosition = () => [this.#bounds.x, this.#bounds.y];
 
   /** The size of the screen is known for certain when the browser runs. */
@@ -166,12 +171,15 @@ export class BrowserWindow extends EventEmitter {
   }
 
   show(): void {
-    if (!this.#visible) {
-      this.#visible = true;
-      this.#arrange();
-      this.emit('show', preventable());
-    }
+    this.showInactive();
     this.focus();
+  }
+
+  showInactive(): void {
+    if (this.#visible) return;
+    this.#visible = true;
+    this.#arrange();
+    this.emit('show', preventable());
   }
 
   hide(): void {

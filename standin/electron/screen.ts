@@ -1,6 +1,6 @@
 // The displays of the simulated desktop, as Electron measures them: each in pixels of its own scale.
 import type { Display, Rectangle, Screen } from 'electron';
-import { changeDesktop, type Monitor, readDesktop } from '../desktop/state';
+import { changeDesktop, holds, type Monitor, readDesktop } from '../desktop/state';
 
 interface Placed {
   monitor: Monitor;
@@ -50,6 +50,23 @@ function displayOf({ monitor, bounds }: Placed): Display {
 export const screen = {
   getPrimaryDisplay: () => displayOf(placeAll()[0]!),
   getAllDisplays: () => placeAll().map(displayOf),
+  getDisplayNearestPoint({ x, y }) {
+    const distance = ({ bounds }: Placed) =>
+      Math.hypot(
+        Math.max(bounds.x - x, 0, x - bounds.x - bounds.width + 1),
+        Math.max(bounds.y - y, 0, y - bounds.y - bounds.height + 1),
+      );
+    return displayOf(placeAll().reduce((best, next) => (distance(next) < distance(best) ? next : best)));
+  },
+  getCursorScreenPoint() {
+    const { x, y } = readDesktop().cursor;
+    const { monitor, bounds } =
+      placeAll().find(placed => holds(placed.monitor.bounds, x, y)) ?? placeAll()[0]!;
+    return {
+      x: bounds.x + Math.round((x - monitor.bounds.x) / monitor.scaleFactor),
+      y: bounds.y + Math.round((y - monitor.bounds.y) / monitor.scaleFactor),
+    };
+  },
   dipToScreenPoint({ x, y }) {
     const placed = placeAll();
     const isInside = ({ bounds }: Placed) =>

@@ -40,6 +40,8 @@ const LEVELS: Record<string, [level: number, name: string]> = {
   error: [3, 'error'],
 };
 
+const FIRST_PROCESS = 1_000_000;
+
 /** By their ids. */
 const contentsById = new Map<number, WebContents>();
 
@@ -63,6 +65,8 @@ export class WebContents extends EventEmitter {
   isLoading = () => this.navigation.loading;
   isFocused = () => this.window.isFocused();
   isDestroyed = () => this.#isDestroyed;
+  /** Any number that no other page has. */
+  getOSProcessId = () => FIRST_PROCESS + this.id;
   isDevToolsOpened = () => this.#devTools;
 
   /** Draws itself again whenever it has to. */

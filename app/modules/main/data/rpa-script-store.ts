@@ -33,7 +33,7 @@ export function splitRel(rel: unknown): { folder: string; base: string } {
   return { folder: cleanName(path.slice(0, Math.max(end, 0))), base: path.slice(end + 1) };
 }
 
-const joinRel = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
+export const joinRel = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
 
 export const resolveDir = (folder: unknown): string => join(getScriptsDir(), cleanName(folder));
 
@@ -108,7 +108,7 @@ export function listFolders(): { success: true; folders: string[] } | Failure {
 const failure = (error: string): Failure => ({ success: false, error });
 
 /** What belongs to a script besides its own file. */
-const imagesOf = (directory: string, base: string) =>
+export const imagesOf = (directory: string, base: string) =>
   readdirSync(directory).filter(file => file.startsWith(`${base}.anchor`) && file.endsWith('.png'));
 
 /** Moves what can be moved, and answers what was. */

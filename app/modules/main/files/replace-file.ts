@@ -56,32 +56,48 @@ export async function replaceFile(path: string, content: string | Uint8Array, op
 }
 
 /** The same without yielding to the event loop, for read-modify-write cycles that must not interleave. */
-export function replaceFileSync(
-  path: string,
-  content: string | Uint8Array,
+export const replaceFileSync = (path: string, content: string | Uint8Array, options?: SyncReplaceOptions) =>
+  replaceFilesSync([[path, content]], options);
+
+/** For files that belong together: all new ones are written before the first old one goes. */
+export function replaceFilesSync(
+  files: readonly (readonly [path: string, content: string | Uint8Array])[],
   options: SyncReplaceOptions = {},
 ) {
-  const target = attempt(() => realpathSync(path)) ?? path;
+  const parts: { temporary: string; target: string }[] = [];
+  try {
+    for (const [path, content] of files) {
+      const target = attempt(() => realpathSync(path)) ?? path;
+      const temporary = partFileFor(target);
+      parts.push({ temporary, target });
+      writePart(temporary, target, content, options);
+    }
+    for (const { temporary, target } of parts) renameWhenFreeSync(temporary, target);
+  } catch (error) {
+    for (const { temporary } of parts) rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+function writePart(
+  temporary: string,
+  target: string,
+  content: string | Uint8Array,
+  options: SyncReplaceOptions,
+) {
   const existing = attempt(() => statSync(target));
   const mode = existing ? existing.mode & 0o777 : options.mode;
-  const temporary = partFileFor(target);
   const keepsTraits = existing && options.keepsTraits;
+  if (keepsTraits) {
+    copyFileSync(target, temporary, constants.COPYFILE_EXCL);
+    copyAccessRights(target, temporary);
+  }
+  const file = openSync(temporary, keepsTraits ? 'r+' : 'wx', mode);
   try {
-    if (keepsTraits) {
-      copyFileSync(target, temporary, constants.COPYFILE_EXCL);
-      copyAccessRights(target, temporary);
-    }
-    const file = openSync(temporary, keepsTraits ? 'r+' : 'wx', mode);
-    try {
-      if (mode !== undefined) fchmodSync(file, mode);
-      writeWhole(file, content);
-    } finally {
-      closeSync(file);
-    }
-    renameWhenFreeSync(temporary, target);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
+    if (mode !== undefined) fchmodSync(file, mode);
+    writeWhole(file, content);
+  } finally {
+    closeSync(file);
   }
 }
 

@@ -5,6 +5,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt';
+import { runChild } from '../processes/run-child';
 
 export interface ScriptOptions {
   timeoutMs: number;
@@ -47,17 +48,44 @@ export const runEncoded = (name: string, options: ScriptOptions) =>
 export const runAsCommand = (name: string, options: ScriptOptions) =>
   run(['-NonInteractive', ...UNRESTRICTED, '-Command', scriptText(name)], options);
 
-/** From a folder of its own, whose name begins with the prefix. */
-export function runAsFile(name: string, prefix: string, options: ScriptOptions): string {
-  const folder = attempt(() => mkdtempSync(join(tmpdir(), prefix)));
-  if (!folder) return '';
+interface ScriptFile {
+  args: string[];
+  remove(): void;
+}
+
+/** Puts the script into a folder of its own, whose name begins with the prefix. */
+function writeScript(name: string, prefix: string): ScriptFile {
+  const folder = mkdtempSync(join(tmpdir(), prefix));
+  const remove = () => attempt(() => rmSync(folder, { recursive: true, force: true }));
   try {
     const file = join(folder, 'run.ps1');
     writeFileSync(file, markedScript(name));
-    return run([...UNRESTRICTED, '-File', file], options);
-  } catch {
-    return '';
-  } finally {
-    attempt(() => rmSync(folder, { recursive: true, force: true }));
+    return { args: [...UNRESTRICTED, '-File', file], remove };
+  } catch (error) {
+    remove();
+    throw error;
   }
+}
+
+export function runAsFile(name: string, prefix: string, options: ScriptOptions): string {
+  const script = attempt(() => writeScript(name, prefix));
+  if (!script) return '';
+  const output = run(script.args, options);
+  script.remove();
+  return output;
+}
+
+/** The same without holding the program up. What the script has said when its time is up is the answer. */
+export async function askScript(name: string, prefix: string, options: ScriptOptions): Promise<string> {
+  const script = attempt(() => writeScript(name, prefix));
+  if (!script) return '';
+  const { timeoutMs, data } = options;
+  const env = { ...process.env, ...data };
+  const { stdout } = await runChild('powershell', ['-NoProfile', ...script.args], {
+    env,
+    timeoutMs,
+    utf8: true,
+  });
+  script.remove();
+  return stdout;
 }

@@ -8,6 +8,11 @@ import { type Edges, loadLibraries, type MonitorInfo, type ProcessEntry } from '
 /** A window's handle. */
 export type Handle = number | bigint;
 
+export interface Point {
+  x: number;
+  y: number;
+}
+
 export interface RunningProcess {
   pid: number;
   /** Without ".exe". */
@@ -25,6 +30,9 @@ export interface SystemCalls {
   /** Hidden ones too, topmost first. */
   topLevelWindows(): Handle[];
   foregroundWindow(): Handle;
+  /** The top-level window that the mouse would hit there. */
+  windowAt(x: number, y: number): Handle;
+  cursor(): Point;
   isWindow(window: Handle): boolean;
   isVisible(window: Handle): boolean;
   isMinimized(window: Handle): boolean;
@@ -50,6 +58,7 @@ export type ShowCommand = (typeof SHOW)[keyof typeof SHOW];
 
 const PER_MONITOR_AWARE = -3;
 const OWNER = 4;
+const ROOT = 2;
 const ROOT_OWNER = 3;
 const PROCESSES = 2;
 const PRIMARY_MONITOR = 1;
@@ -83,6 +92,15 @@ function loadCalls() {
       return windows;
     },
     foregroundWindow: () => system.getForeground(),
+    windowAt(x, y) {
+      const window = system.getWindowAt({ x, y });
+      return system.getAbove(window, ROOT) || window;
+    },
+    cursor() {
+      const point = {} as Point;
+      if (!system.getCursor(point)) throw new Error('Windows does not tell where the pointer is');
+      return point;
+    },
     isWindow: window => system.isWindow(window),
     isVisible: window => system.isVisible(window),
     isMinimized: window => system.isMinimized(window),

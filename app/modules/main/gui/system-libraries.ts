@@ -27,6 +27,7 @@ export function loadLibraries() {
   const user32 = load('user32.dll');
   const kernel32 = load('kernel32.dll');
 
+  struct('Point', { x: 'int', y: 'int' });
   struct('Edges', { left: 'int', top: 'int', right: 'int', bottom: 'int' });
   const monitorInfo = struct('MonitorInfo', {
     size: 'uint',
@@ -56,6 +57,8 @@ export function loadLibraries() {
     setAwareness: user32.func('intptr_t __stdcall SetThreadDpiAwarenessContext(intptr_t context)'),
     enumWindows: user32.func('bool __stdcall EnumWindows(VisitWindow *visit, intptr_t unused)'),
     getForeground: user32.func('intptr_t __stdcall GetForegroundWindow()'),
+    getWindowAt: user32.func('intptr_t __stdcall WindowFromPoint(Point point)'),
+    getCursor: user32.func('bool __stdcall GetCursorPos(_Out_ Point *point)'),
     isWindow: user32.func('bool __stdcall IsWindow(intptr_t window)'),
     isVisible: user32.func('bool __stdcall IsWindowVisible(intptr_t window)'),
     isMinimized: user32.func('bool __stdcall IsIconic(intptr_t window)'),

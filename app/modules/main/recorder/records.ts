@@ -11,17 +11,11 @@ import type {
   WindowHandle,
   WindowRect,
 } from '../../../common/recorded-script';
+import type { MeasuredWindow } from '../gui/measure-window';
 import type { HelperProcess } from '../gui/native-host';
 
-/** Edges under both of their names. */
-export type WindowPlace = WindowRect & Area & { width: number; height: number };
-
 /** The window that a person has chosen for the next step. */
-export interface WindowLock {
-  hwnd: string;
-  title: string;
-  rect: WindowPlace;
-}
+export type WindowLock = MeasuredWindow;
 
 /** What a person has framed on the screen, and the window below it. */
 export interface FrameResult {
@@ -108,16 +102,15 @@ export interface RecordingSession {
   /** The number that the latest step got. */
   order: number;
   startTime: number;
-  /** The helper that reports mouse and keys, and the unfinished line of what it said. */
+  /** The helper that reports mouse and keys. */
   ps: HelperProcess;
-  buf: string;
   ready: boolean;
   /** How many steps stand before those of this session. */
   baseIndex: number;
 }
 
 /** The helper that names the element at a point. */
-export type PointHelper = HelperProcess & { buf: string; _bornAt: number };
+export type PointHelper = HelperProcess & { _bornAt: number };
 
 /** The questions that lead to a step that waits for an element. */
 export interface WaitChain {

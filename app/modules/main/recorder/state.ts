@@ -16,6 +16,7 @@ import {
   physToLogicalRect,
   type ScreenMap,
 } from '../gui/screen-map';
+import type { Point } from '../gui/system-calls';
 import type {
   PendingAnchor,
   PendingRecording,
@@ -26,11 +27,6 @@ import type {
   WindowLock,
 } from './records';
 
-interface Point {
-  x: number;
-  y: number;
-}
-
 interface RecorderState {
   _mainWindow: BrowserWindow | null;
   /** Nobody records while it is null. */
@@ -38,6 +34,8 @@ interface RecorderState {
   _pendingSession: PendingRecording | null;
   /** The running session continues the pending recording. */
   _editingAppend: boolean;
+  /** The latest session has ended, and its last keys are still on their way. */
+  _stopping: boolean;
 
   _panel: BrowserWindow | null;
   /** As Electron places windows. */
@@ -46,6 +44,8 @@ interface RecorderState {
   _uiaProc: PointHelper | null;
   /** A question is open, and no other is asked meanwhile. */
   _uiaPending: boolean;
+  /** Where the pointer went meanwhile. */
+  _uiaNext: Point | null;
   _uiaResetTimer: NodeJS.Timeout | null;
   _uiaLastKill: number;
   _uiaCursorCb: ((point: Point | null) => void) | null;
@@ -94,12 +94,14 @@ export const S: RecorderState = {
   _session: null,
   _pendingSession: null,
   _editingAppend: false,
+  _stopping: false,
 
   _panel: null,
   _panelBounds: null,
 
   _uiaProc: null,
   _uiaPending: false,
+  _uiaNext: null,
   _uiaResetTimer: null,
   _uiaLastKill: 0,
   _uiaCursorCb: null,

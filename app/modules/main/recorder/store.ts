@@ -1,184 +1,182 @@
-// Turns the steps of a recording into a script.
-import type {
-  AreaSize,
-  ImageAnchor,
-  RecordedScript,
-  Region,
-  ScriptStep,
-  StepKind,
-  StepNumbers,
-  WaitAct,
-} from '../../../common/recorded-script';
+// Turns the pending recording into a saved script and back, and tries it out before it is saved.
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Failure } from '../../../channels/replies';
+import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
+import { isLive } from '../../../common/live-window';
+import type { ImageAnchor, RecordedScript, ScriptStep, WaitAct } from '../../../common/recorded-script';
+import * as scripts from '../data/rpa-script-store';
+import { makeFolder } from '../files/make-folder';
+import { replaceFilesSync } from '../files/replace-file';
+import { runSteps } from '../replay/engine';
+import type { ReplayResult, ReplayScript } from '../replay/records';
+import { _buildScript } from './build-script';
+import { _hideOverlay } from './highlight';
+import { openPanel } from './panel';
 import type { PendingRecording, RecordedWaitAct, StepRecord } from './records';
-import { _trayRegionFor, ANCHOR_H, ANCHOR_SEARCH_PAD_X, ANCHOR_SEARCH_PAD_Y, ANCHOR_W } from './state';
+import { _debugLog, _emit, _minimizeMainWindow, ANCHOR_H, ANCHOR_W, S } from './state';
 
-const THRESHOLD = 0.8;
-const SCROLL_NOTCHES = 5;
+const failure = (error: string): Failure => ({ success: false, error });
+const NONE = '没有待保存的录制';
 
-/** Steps whose picture is searched near where it was, inside its window. */
-const SEARCHED_NEARBY: readonly StepKind[] = [
-  'click',
-  'doubleclick',
-  'rightclick',
-  'move',
-  'ocr',
-  'image',
-  'wait_image',
-];
-const READS_AREA: readonly StepKind[] = ['ocr', 'image'];
+type Saved = { success: true; scriptName: string; count: number; path: string };
 
-/** In the order in which scripts hold them. */
-const NUMBERS: readonly (keyof StepNumbers)[] = [
-  'scrollFindStep',
-  'scrollFindMax',
-  'scrollAmtMin',
-  'scrollAmtMax',
-  'scrollGapMin',
-  'scrollGapMax',
-  'regionOffX',
-  'regionOffY',
-  'regionW',
-  'regionH',
-];
+/** A missing name, folder or description is that of the recording. */
+export async function savePending(
+  name?: unknown,
+  folder?: unknown,
+  description?: unknown,
+): Promise<Saved | Failure> {
+  const pending = S._pendingSession;
+  if (!pending) return failure(NONE);
+  const present = scripts.splitRel(pending.name);
+  const base = String(name ?? '').trim() ? scripts.sanitizeName(name) : present.base;
+  const place = folder == null ? present.folder : scripts.sanitizeFolder(folder);
+  const words = String(description ?? pending.description ?? '').trim();
+  if (!base) return failure('名称不能为空');
+  if (!words) return failure('说明不能为空——写一句"这个脚本能干什么"，以后挑脚本全靠它');
 
-const isNumber = (value: unknown): value is number => typeof value === 'number';
-
-const numbersOf = (step: StepRecord): StepNumbers =>
-  Object.fromEntries(NUMBERS.filter(name => isNumber(step[name])).map(name => [name, step[name]]));
-
-/** Along one axis: around the point, and inside the window as far as it fits. */
-const startWithin = (point: number, length: number, whole: number) =>
-  Math.max(0, Math.min(Math.round(point - length / 2), whole - length));
-
-function searchRegionOf(step: StepRecord, anchorWidth: number, anchorHeight: number): Region | undefined {
-  if (step.tray) return _trayRegionFor(step.absX, step.absY);
-  if (step.action === 'wait_element') return copyOf(step.waitRegion);
-  if (!SEARCHED_NEARBY.includes(step.action) || !step.windowRect) return undefined;
-  const { left, top, right, bottom } = step.windowRect;
-  if (![left, top, right, bottom].every(isNumber)) return undefined;
-  const width = Math.max(anchorWidth, ANCHOR_W) + 2 * ANCHOR_SEARCH_PAD_X;
-  const height = Math.max(anchorHeight, ANCHOR_H) + 2 * ANCHOR_SEARCH_PAD_Y;
-  return {
-    x: startWithin(step.relX ?? 0, width, Math.max(1, right - left)),
-    y: startWithin(step.relY ?? 0, height, Math.max(1, bottom - top)),
-    width,
-    height,
-  };
+  const rel = scripts.joinRel(place, base);
+  Object.assign(pending, { name: rel, description: words });
+  const path = writeScript(pending, place, base);
+  S._pendingSession = null;
+  return { success: true, scriptName: `${rel}.json`, count: pending.steps.length, path };
 }
 
-const copyOf = (region: Region | null | undefined): Region | undefined =>
-  region ? { x: region.x, y: region.y, width: region.width, height: region.height } : undefined;
-
-function imageAnchorOf(step: StepRecord, imageFile: string, base64: string | undefined): ImageAnchor {
-  const width = step.anchorW || ANCHOR_W;
-  const height = step.anchorH || ANCHOR_H;
-  const { anchorOffX: offsetX, anchorOffY: offsetY, anchorPhysW: physW, anchorPhysH: physH } = step;
-  const searchRegion = searchRegionOf(step, width, height);
-  return {
-    imageFile,
-    width,
-    height,
-    threshold: THRESHOLD,
-    ...(isNumber(offsetX) && { offsetX }),
-    ...(isNumber(offsetY) && { offsetY }),
-    ...(physW && physH && physW > 0 && physH > 0 && { physW, physH }),
-    ...(searchRegion && { searchRegion }),
-    ...(base64 && { base64 }),
-  };
+/** The script that was opened stays whole until the new one is written. */
+function writeScript(pending: PendingRecording, folder: string, base: string): string {
+  const directory = scripts.resolveDir(folder);
+  const path = join(directory, `${base}.json`);
+  const images = imagesIn(pending.steps, base);
+  logTexts('savePending', pending.steps);
+  const script = { ..._buildScript(pending, false), name: base, description: pending.description };
+  makeFolder(directory);
+  replaceFilesSync([
+    ...images.map(([file, image]) => [join(directory, file), Buffer.from(image, 'base64')] as const),
+    [path, JSON.stringify(script, null, 2)],
+  ]);
+  if (pending.editing && pending.originalName === pending.name) {
+    const written = new Set(images.map(([file]) => file));
+    const stale = attempt(() => scripts.imagesOf(directory, base), []).filter(file => !written.has(file));
+    for (const file of stale) attempt(() => rmSync(join(directory, file)));
+  }
+  return path;
 }
 
-function anchorOf(step: StepRecord, imageFile: string, withBase64: boolean): ImageAnchor | AreaSize | null {
-  const { action, anchorBase64, anchorW, anchorH } = step;
-  if (anchorBase64) return imageAnchorOf(step, imageFile, withBase64 ? anchorBase64 : undefined);
-  return READS_AREA.includes(action) && anchorW > 0 && anchorH > 0
-    ? { width: anchorW, height: anchorH }
-    : null;
+/** By the names under which the script knows them. */
+const imagesIn = (steps: StepRecord[], base: string): [file: string, image: string][] =>
+  steps.flatMap(({ action, anchorBase64, waitAct }, index) => {
+    const button = action === 'wait_element' && waitAct?.type === 'anchor' && waitAct.anchorBase64;
+    const images: [string, string | null | undefined | false][] = [
+      [`${base}.anchor${index + 1}.png`, anchorBase64],
+      [`${base}.anchorW${index + 1}.png`, button],
+    ];
+    return images.flatMap(([file, image]) => (image ? [[file, image] as [string, string]] : []));
+  });
+
+/** How long they are: what they say may be a password. */
+function logTexts(what: string, steps: StepRecord[]): void {
+  for (const [index, { action, text }] of steps.entries())
+    if (action === 'type') _debugLog(`${what} step=${index + 1} text=${text.length}字`);
 }
 
-const scrollAct = ({ dir, amount }: Partial<RecordedWaitAct>): WaitAct => ({
-  type: 'scroll',
-  dir: dir === 'up' ? 'up' : 'down',
-  amount: Number.isFinite(amount) ? amount! : SCROLL_NOTCHES,
-});
-
-/** `name` is the script's, with its folder; `index` counts from 0. */
-export function _buildWaitAct(step: StepRecord, name: string, index: number, withBase64: boolean): WaitAct {
-  const act = step.waitAct;
-  if (!act?.type) return scrollAct({});
-  const { action = 'click', relX, relY, absX, absY, anchorW = 0, anchorH = 0 } = act;
-  switch (act.type) {
-    case 'click':
-      return { type: 'click', action, relX, relY, absX, absY };
-    case 'anchor':
-      return {
-        type: 'anchor',
-        action,
-        relX,
-        relY,
-        imageFile: `${name}.anchorW${index + 1}.png`,
-        width: anchorW,
-        height: anchorH,
-        physW: anchorW,
-        physH: anchorH,
-        threshold: THRESHOLD,
-        ...(withBase64 && { base64: act.anchorBase64 ?? null }),
-      };
-    case 'none':
-      return { type: 'none' };
-    default:
-      return scrollAct(act);
+/** Replays the recording as it is now; changes meanwhile don't reach the replay. */
+export async function testRunPending(): Promise<ReplayResult | Failure> {
+  const pending = S._pendingSession;
+  if (!pending) return failure(NONE);
+  let script: ReplayScript;
+  try {
+    script = { ..._buildScript(pending, true), __watchPoll: true };
+  } catch (error) {
+    return failure(`打包试运行步骤失败: ${messageOf(error)}`);
+  }
+  logTexts('testRunPending', pending.steps);
+  _minimizeMainWindow();
+  const own = [S._panel, S._mainWindow].filter(isLive);
+  const pids = own.flatMap(window => attempt(() => window.webContents.getOSProcessId(), []));
+  try {
+    return await runSteps(script, {}, pids);
+  } finally {
+    _hideOverlay();
   }
 }
 
-function waitMembersOf(step: StepRecord, name: string, index: number, withBase64: boolean) {
-  if (step.action !== 'wait_element') return {};
-  const { appearAct, notifyPrompt, notifyAttach, notifyStop } = step;
-  return {
-    waitAct: _buildWaitAct(step, name, index, withBase64),
-    appearAct: appearAct || 'click',
-    ...(appearAct === 'notify_llm' && {
-      notifyPrompt: notifyPrompt || '',
-      notifyAttach: notifyAttach || 'none',
-      notifyStop: notifyStop !== false,
-    }),
-  } satisfies Partial<ScriptStep>;
+/** Opens a saved script in the panel, in place of whatever isn't saved there. */
+export async function editSaved(
+  file: unknown,
+): Promise<{ success: true; name: string; count: number } | Failure> {
+  if (S._session || S._stopping) return failure('正在录制中，请先结束录制');
+  const { folder, base } = scripts.splitRel(file);
+  const name = scripts.joinRel(folder, base);
+  if (!name) return failure('参数缺失');
+  const path = scripts.resolveScriptFile(file);
+  if (!existsSync(path)) return failure('脚本不存在');
+  let script: Partial<RecordedScript>;
+  try {
+    script = JSON.parse(readFileSync(path, 'utf8'));
+  } catch (error) {
+    return failure(`脚本解析失败：${messageOf(error)}`);
+  }
+  const steps = (script.steps ?? []).map(recordOf);
+  S._pendingSession = {
+    name,
+    createdAt: script.createdAt || new Date().toISOString(),
+    steps,
+    editing: true,
+    originalName: name,
+    description: script.description || '',
+  };
+  S._editingAppend = false;
+  openPanel();
+  _emit('loaded', { name, count: steps.length });
+  return { success: true, name, count: steps.length };
 }
 
-function buildStep(step: StepRecord, name: string, index: number, withBase64: boolean): ScriptStep {
-  const waitRegion = copyOf(step.waitRegion);
+/** A lost picture leaves its step without one. */
+const readImage = (reference: string | undefined): string | null =>
+  attempt(() => readFileSync(scripts.resolveImageFile(reference)!, 'base64'), null);
+
+function recordOf(step: ScriptStep, position: number): StepRecord {
+  const anchor: Partial<ImageAnchor> = step.anchor ?? {};
+  const { windowHwnd, windowRect, element, waitRegion, appearAct, waitAct, relX, relY, ...saved } = step;
   return {
-    action: step.action,
+    ...saved,
+    order: position + 1,
+    tray: Boolean(step.tray),
     windowTitle: step.windowTitle || '',
-    windowHwnd: step.windowHwnd || null,
-    element: step.element || null,
-    absX: step.absX,
-    absY: step.absY,
-    relX: step.relX ?? null,
-    relY: step.relY ?? null,
-    windowRect: step.windowRect || null,
+    windowHwnd: windowHwnd ?? null,
+    windowRect: windowRect ?? null,
+    element: element ?? null,
+    relX: relX ?? null,
+    relY: relY ?? null,
     delayBefore: step.delayBefore || 0,
+    ms: step.ms || 0,
     text: step.text || '',
     combo: step.combo || '',
-    ms: step.ms || 0,
-    anchor: anchorOf(step, `${name}.anchor${index + 1}.png`, withBase64),
-    tray: Boolean(step.tray),
-    customAnchor: Boolean(step.customAnchor),
-    dialogSort: Boolean(step.dialogSort),
-    sendImage: Boolean(step.sendImage),
-    scrollDir: step.scrollDir || 'down',
-    scrollAmount: isNumber(step.scrollAmount) ? step.scrollAmount : 1,
-    ...numbersOf(step),
-    ...(waitRegion && { waitRegion }),
-    ...waitMembersOf(step, name, index, withBase64),
+    anchorBase64: readImage(anchor.imageFile),
+    anchorW: anchor.width || ANCHOR_W,
+    anchorH: anchor.height || ANCHOR_H,
+    anchorOffX: anchor.offsetX ?? null,
+    anchorOffY: anchor.offsetY ?? null,
+    anchorPhysW: anchor.physW ?? null,
+    anchorPhysH: anchor.physH ?? null,
+    waitRegion: waitRegion ?? null,
+    waitAct: waitActOf(waitAct),
+    appearAct: appearAct ?? null,
   };
 }
 
-/** With their pictures inside, the steps can be replayed without a file. */
-export const _buildScript = (
-  { name, createdAt, steps }: PendingRecording,
-  withBase64: boolean,
-): RecordedScript => ({
-  name,
-  createdAt: createdAt || new Date().toISOString(),
-  steps: steps.map((step, index) => buildStep(step, name, index, withBase64)),
-});
+function waitActOf(saved: WaitAct | undefined): RecordedWaitAct | null {
+  if (!saved?.type) return null;
+  if (saved.type !== 'anchor') return { ...saved };
+  const { type, action, relX, relY, imageFile, width, height } = saved;
+  return { type, action, relX, relY, anchorBase64: readImage(imageFile), anchorW: width, anchorH: height };
+}
+
+export { listFolders, listScriptsTree as listScripts } from '../data/rpa-script-store';
+
+export const rename = (oldFile: unknown, newFile: unknown) =>
+  oldFile && newFile ? scripts.renameScript(oldFile, newFile) : failure('参数缺失');
+
+export const deleteScript = (file: unknown) => (file ? scripts.deleteScript(file) : failure('参数缺失'));

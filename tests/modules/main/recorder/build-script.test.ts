@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
+import { _buildScript } from '../../../../app/modules/main/recorder/build-script';
 import type { StepRecord } from '../../../../app/modules/main/recorder/records';
-import { _buildScript } from '../../../../app/modules/main/recorder/store';
 
 const windowRect = { left: 100, top: 50, right: 1300, bottom: 850 };
 const step = (members: Partial<StepRecord>): StepRecord => ({

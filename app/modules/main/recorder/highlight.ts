@@ -1,0 +1,66 @@
+// The frame around the element under the pointer, or around the window that was chosen. One window serves a whole
+// recording: it follows the pointer many times a second.
+import { push } from '../../../channels';
+import { attempt } from '../../../common/attempt';
+import { isLive } from '../../../common/live-window';
+import type { Area, UiaElement } from '../../../common/recorded-script';
+import { closeWindow, openPage, raise, SHEER } from './pages';
+import { _normHwnd, _physToLogicalRect, S } from './state';
+
+type Framed = Partial<Pick<UiaElement, 'name' | 'controlType'>> & { rect: Area | null };
+
+export function _createOverlayWindows(): void {
+  if (isLive(S._highlightWin)) return;
+  attempt(() => {
+    const options = { ...SHEER, x: 0, y: 0, width: 10, height: 10, focusable: false };
+    const window = openPage('highlight', options);
+    S._highlightWin = window;
+    // Else it would itself be the element under the pointer.
+    window.setIgnoreMouseEvents(true);
+    window.once('ready-to-show', () => {
+      S._highlightHwnd = _normHwnd(window.getNativeWindowHandle().readBigInt64LE());
+    });
+    window.once('closed', () => {
+      if (S._highlightWin !== window) return;
+      S._highlightWin = null;
+      S._highlightHwnd = null;
+    });
+  });
+}
+
+/** `locked` is for the window that was chosen. */
+export function _showHighlight({ rect, name, controlType }: Framed, locked: boolean): void {
+  _createOverlayWindows();
+  const window = S._highlightWin;
+  if (!rect || !isLive(window)) return;
+  attempt(() => {
+    const { x, y, width, height } = _physToLogicalRect(rect);
+    window.setBounds({
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.max(1, Math.round(width)),
+      height: Math.max(1, Math.round(height)),
+    });
+    // Windows forgets it at times.
+    raise(window);
+    if (!window.isVisible()) window.showInactive();
+    push(window.webContents, 'rpa-hl', { name, controlType, locked });
+  });
+}
+
+/** Frames a chosen window, if it is known where that lies. */
+export function showLocked(window: { title: string; rect: Area } | null | undefined): void {
+  if (window?.rect) _showHighlight({ rect: window.rect, name: window.title, controlType: 'Window' }, true);
+}
+
+export const _hideOverlay = (): void =>
+  attempt(() => {
+    if (isLive(S._highlightWin) && S._highlightWin.isVisible()) S._highlightWin.hide();
+  });
+
+export function _destroyOverlayWindows(): void {
+  attempt(() => closeWindow(S._highlightWin));
+  S._highlightWin = null;
+  S._highlightHwnd = null;
+  S._currentHoverElement = null;
+}
