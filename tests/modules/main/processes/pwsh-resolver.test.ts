@@ -31,6 +31,7 @@ it('takes the best PowerShell there is and tells what it looked at', () => {
   expect(findPwsh({ env, configured: script })).toMatchObject({ path: old, version: '5.1' });
   const installed = file('bin', 'pwsh.exe');
   expect(findPwsh({ env })).toMatchObject({ path: installed, source: 'pwsh7', version: '7+' });
+  expect(findPwsh({ env, configured: 'pwsh.exe' })).toMatchObject({ source: 'configured', version: '7+' });
   const shipped = file('app', 'runtime', 'pwsh', 'pwsh.exe');
   expect(findPwsh({ env, appRoot: join(root, 'app') })).toMatchObject({ path: shipped, source: 'pwsh7' });
   expect(findPwsh({ env, configured: ` ${old} ` })).toMatchObject({ path: old, source: 'configured' });
