@@ -14,6 +14,7 @@ import {
 } from './conversations';
 import { desktop, floatingTask, signIn } from './desktop';
 import { create, icon } from './dom';
+import { openEnvironmentPanel } from './environment-panel';
 import { type Access, run, watchProgress } from './runs';
 import type { Params } from './step-form';
 import { createTitleBar } from './title-bar';
@@ -31,8 +32,15 @@ async function createFoot(userName: string): Promise<HTMLElement> {
   );
 }
 
-const createCockpitButton = () =>
-  create('button', { type: 'button', className: 'link', onclick: openCockpit }, icon('shield'), '驾驶舱');
+const createLinks = () => [
+  create('button', { type: 'button', className: 'link', onclick: openCockpit }, icon('shield'), '驾驶舱'),
+  create(
+    'button',
+    { type: 'button', className: 'link', onclick: openEnvironmentPanel },
+    icon('tool'),
+    '环境',
+  ),
+];
 
 /** Relative paths are meant in the workspace, of which some tools must be told. */
 function placeInWorkspace({ parameters }: ToolSchema, params: Params): Params {
@@ -61,8 +69,7 @@ async function start(): Promise<void> {
   const main = create('main', {}, messagePane, createStepComposer(tools, token));
   const app = create('div', { className: 'app' }, createTitleBar(conversationTitle));
   app.classList.toggle('floating', floatingTask !== undefined);
-  if (floatingTask === undefined)
-    app.append(createSidebar(await createFoot(user.name), createCockpitButton()));
+  if (floatingTask === undefined) app.append(createSidebar(await createFoot(user.name), ...createLinks()));
   app.append(main);
   document.body.prepend(app);
 }

@@ -1,0 +1,64 @@
+// The environment panel as a person uses it in the development cloud's page.
+import { writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type Cloud, startCloud } from '../../standin/cloud/server';
+import { writePrograms } from '../programs';
+import { type Program, startProgram } from './program';
+
+/** Finds a package after its second install: the first one has no end. */
+const PYTHON = `installed="$HOME/python"
+case "$*" in
+  '-c import win32gui') ;;
+  *'pip install'*)
+    echo "Collecting packages"
+    [ -f "$HOME/online" ] || sleep 4321
+    mkdir -p "$installed" && touch "$installed/rapidocr_onnxruntime.py" "$installed/onnxruntime.py"
+    ;;
+  *) PYTHONPATH="$PYTHONPATH:$installed" exec python3 "$@" ;;
+esac`;
+
+let cloud: Cloud;
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  cloud = await startCloud();
+  program = await startProgram({
+    config: JSON.stringify({ cloudUrl: cloud.url }),
+    env: home => ({
+      PATH: [
+        writePrograms({ python: PYTHON }),
+        join(home, 'dist', 'standin', 'bin'),
+        process.env['PATH'],
+      ].join(delimiter),
+    }),
+  });
+  page = await program.page('/chat?desktop=1');
+});
+afterAll(async () => {
+  await program?.remove();
+  await cloud?.close();
+});
+
+it('shows what is missing, cancels an install, and has it after another try', async () => {
+  await page.getByText('环境', { exact: true }).click();
+  const panel = page.locator('.environment');
+  const card = (name: string) => panel.locator('.row', { hasText: name });
+  await panel.getByText('项就绪').waitFor();
+  expect(await card('系统检测服务').textContent()).toContain('运行中');
+  expect(await card('FFmpeg').textContent()).toContain('ffmpeg version');
+
+  const ocr = card('RapidOCR');
+  await ocr.getByText('安装', { exact: true }).click();
+  await panel.getByText('[pip] Collecting packages').waitFor();
+  await ocr.getByText('取消').click();
+  await panel.getByText('RapidOCR：用户取消').waitFor();
+  expect(program.survivors().filter(({ command }) => command.includes('4321'))).toEqual([]);
+
+  writeFileSync(join(program.home, 'online'), '');
+  await ocr.getByText('安装', { exact: true }).click();
+  await panel.getByText('RapidOCR：完成').waitFor();
+  await ocr.getByText('已安装').waitFor();
+});
