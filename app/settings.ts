@@ -40,6 +40,8 @@ export const GITHUB = 'https://github.com';
 
 /** Fetches what GitHub holds: the whole address there follows this one. */
 export const GITHUB_ACCELERATOR = 'https://gh-proxy.com';
+/** Others of the kind, in the order in which they are tried. */
+export const GITHUB_ACCELERATORS = [GITHUB_ACCELERATOR, 'https://ghfast.top', 'https://ghproxy.net'];
 
 /** Mirror of the public npm registry, the downloads beside it, and what users know it as. */
 export const NPM_MIRROR = 'https://registry.npmmirror.com';
@@ -60,6 +62,11 @@ export const MODEL_HUB = 'https://huggingface.co';
 /** Wheels of PyTorch, and their mirror. */
 export const PYTORCH_INDEX = 'https://download.pytorch.org/whl';
 export const PYTORCH_MIRROR = 'https://mirrors.tuna.tsinghua.edu.cn/pytorch/whl';
+export const PYTORCH_SECOND_MIRROR = 'https://mirror.nju.edu.cn/pytorch/whl';
+
+/** The source of the voice-cloning engine, and the only commit of it that is installed; any one when empty. */
+export const COSYVOICE_SOURCE = `${GITHUB}/FunAudioLLM/CosyVoice`;
+export const COSYVOICE_COMMIT = process.env['VQR_COSYVOICE_COMMIT'] || '';
 
 /** Extensions of the workflow engine that the page's video workflows need. */
 export const COMFYUI_NODE_PACKS = {

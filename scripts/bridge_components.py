@@ -222,9 +222,13 @@ def check_video_deps(_args):
     }
 
 
+def model_folder(size):
+    return os.path.join(os.environ.get("VQR_WHISPER_DIR", ""), f"faster-whisper-{size}")
+
+
 def is_model_whole(size):
     """While its files are being fetched, a model's folder says so."""
-    folder = os.path.join(os.environ.get("VQR_WHISPER_DIR", ""), f"faster-whisper-{size}")
+    folder = model_folder(size)
     is_unfinished = os.path.exists(os.path.join(folder, ".unfinished"))
     return os.path.isfile(os.path.join(folder, "model.bin")) and not is_unfinished
 

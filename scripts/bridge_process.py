@@ -39,11 +39,12 @@ def work_for(job):
 
 
 @contextmanager
-def started(command, limit_seconds):
+def started(command, limit_seconds, stdin=subprocess.DEVNULL, env=None):
     """The running program, with both output streams in one; it is ended at the time limit."""
     process = subprocess.Popen(
         command,
-        stdin=subprocess.DEVNULL,
+        stdin=stdin,
+        env=env,
         stdout=subprocess.PIPE,
         stderr=subprocess.STDOUT,
         creationflags=NO_WINDOW,

@@ -1,10 +1,11 @@
-"""The operations on video and audio files that ffmpeg does alone."""
+"""The operations on video and audio files."""
 import os
 import time
 
 from bridge_frames import opened_film
 from bridge_join import card_clip, file_clip, join, picture_clip
 from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, existing_file, make, new_file, probe
+from bridge_speech import transcribe, tts
 
 OUTRO_TEXT = "感谢观看"
 SHOWN_SECONDS = 3
@@ -24,8 +25,6 @@ POSITIONS = {
 def video_op(args):
     op = args.get("op")
     try:
-        if op in NOT_PROVIDED:
-            raise MediaError(NOT_PROVIDED[op])
         if op not in OPERATIONS:
             raise MediaError(f"未知视频操作: {op}")
         return {"success": True, **OPERATIONS[op](args)}
@@ -220,9 +219,6 @@ OPERATIONS = {
     "speed": speed,
     "watermark": watermark,
     "screenshot": screenshot,
-}
-
-NOT_PROVIDED = {
-    "transcribe": "本版本尚未提供听写（transcribe）",
-    "tts": "本版本尚未提供配音（tts）",
+    "tts": tts,
+    "transcribe": transcribe,
 }

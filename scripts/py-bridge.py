@@ -13,8 +13,21 @@ from bridge_system import check_system_tool, disk_space, system_info
 from bridge_tray import tray_scan
 from bridge_video import video_op
 
+# Of the requests without an answer, by their id.
+jobs = {}
+
+
+def cancel(args):
+    """Ends the programs of another request, and of no other."""
+    job = jobs.get(args["id"])
+    if job:
+        job.end()
+    return job is not None
+
+
 COMMANDS = {
     "ping": lambda _args: "pong",
+    "cancel": cancel,
     "check_system_tool": check_system_tool,
     "disk_space": disk_space,
     "system_info": system_info,
@@ -37,21 +50,6 @@ COMMANDS = {
 }
 
 
-# Of the requests without an answer, by their id.
-jobs = {}
-
-
-def cancel(args):
-    """Ends the programs of another request, and of no other."""
-    job = jobs.get(args["id"])
-    if job:
-        job.end()
-    return job is not None
-
-
-COMMANDS["cancel"] = cancel
-
-
 def beside():
     return ThreadPoolExecutor(max_workers=4)
 
@@ -65,7 +63,18 @@ LANES = {
     "video_thumbnail": FRAMES,
     "video_extract_last_frame": FRAMES,
     "video_op": beside(),
+    # Operations of the last that are no films.
+    "probe": FRAMES,
+    "screenshot": FRAMES,
+    "tts": beside(),
+    "transcribe": beside(),
 }
+
+
+def lane_of(request):
+    command, args = str(request.get("cmd")), request.get("args")
+    op = str(args.get("op")) if command == "video_op" and isinstance(args, dict) else None
+    return LANES.get(op) or LANES.get(command, IN_ORDER)
 
 
 def answer(request, job):
@@ -93,12 +102,11 @@ def serve(requests):
         if not isinstance(request, dict):
             print("unreadable request", file=sys.stderr)
             continue
-        command = str(request.get("cmd"))
-        if command == "shutdown":
+        if request.get("cmd") == "shutdown":
             bridge_output.write_line(json.dumps({"id": request.get("id"), "ok": True}))
             return
         job = jobs[str(request.get("id"))] = Job()
-        LANES.get(command, IN_ORDER).submit(answer, request, job)
+        lane_of(request).submit(answer, request, job)
     IN_ORDER.shutdown()
 
 

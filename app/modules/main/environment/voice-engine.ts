@@ -1,4 +1,4 @@
-// Looks whether the voice-cloning engine is there and complete.
+// Where the voice-cloning engine lies, and whether it is there and complete.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt';
@@ -7,6 +7,12 @@ import { getPythonScriptsDir } from '../processes/env-py';
 import { spawnAsyncCollect } from '../processes/spawn-async';
 
 const VERIFY_MS = 60_000;
+
+export const _cosyVenvBase = () => join(getDepsBase(), 'cosyvoice');
+/** The engine's own Python, apart from the program's. */
+export const _cosyVenvPython = () => join(_cosyVenvBase(), 'venv', 'Scripts', 'python.exe');
+export const _cosyEngineScript = () => join(getPythonScriptsDir(), 'cosyvoice_engine.py');
+export const cosySource = () => join(_cosyVenvBase(), 'src', 'CosyVoice');
 
 interface Verdict {
   ready?: boolean;
@@ -24,15 +30,13 @@ function verdictIn(output: string): Verdict | undefined {
 
 /** The engine says for itself what it lacks; files alone prove nothing. */
 export async function checkVoiceEngine(): Promise<{ ok: boolean; ready: boolean; detail: string }> {
-  const folder = join(getDepsBase(), 'cosyvoice');
-  const python = join(folder, 'venv', 'Scripts', 'python.exe');
+  const python = _cosyVenvPython();
   if (!existsSync(python)) return { ok: false, ready: false, detail: 'venv 未就绪' };
 
-  const { status, stdout } = await spawnAsyncCollect(
-    python,
-    [join(getPythonScriptsDir(), 'cosyvoice_engine.py'), 'verify'],
-    { timeout: VERIFY_MS, env: { ...process.env, COSYVOICE_SRC: join(folder, 'src', 'CosyVoice') } },
-  );
+  const { status, stdout } = await spawnAsyncCollect(python, [_cosyEngineScript(), 'verify'], {
+    timeout: VERIFY_MS,
+    env: { ...process.env, COSYVOICE_SRC: cosySource() },
+  });
   // Without an exit code the time ran out.
   const verdict = status === undefined ? undefined : verdictIn(stdout);
   if (!verdict) {

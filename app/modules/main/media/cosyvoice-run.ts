@@ -1,0 +1,35 @@
+// Runs the voice-cloning engine: each operation is a process of its own that answers with one JSON record.
+import { existsSync } from 'node:fs';
+import type { EngineReply } from '../../../channels/media';
+import { attempt } from '../../../common/attempt';
+import { _cosyEngineScript, _cosyVenvPython, cosySource } from '../environment/voice-engine';
+import { type PythonRun, runPython } from '../processes/env-py';
+import type { RunOptions } from '../processes/run-child';
+
+/** The engine's own Python, for package work too. `onData` sees every piece of output as raw bytes. */
+export async function _spawnVenvPy(
+  args: readonly string[],
+  timeoutMs?: number,
+  onData?: RunOptions['onData'],
+): Promise<PythonRun> {
+  const python = _cosyVenvPython();
+  if (!existsSync(python)) {
+    return { code: -1, out: '', err: 'venv python 不存在（请先到环境面板安装 CosyVoice 3）' };
+  }
+  return runPython(python, args, {
+    env: { PYTHONUNBUFFERED: '1', PYTHONIOENCODING: 'utf-8', COSYVOICE_SRC: cosySource() },
+    timeoutMs: timeoutMs || 15_000,
+    onData,
+  });
+}
+
+/** The record counts whatever the exit code, and also after the time limit. */
+export async function _runCosyEngine(args: readonly string[], timeoutMs = 60_000): Promise<EngineReply> {
+  if (!existsSync(_cosyVenvPython())) {
+    return { success: false, error: 'CosyVoice 3 未安装（请先到环境面板安装）' };
+  }
+  const { out, err } = await _spawnVenvPy([_cosyEngineScript(), ...args], timeoutMs);
+  const [record = ''] = /\{.*\}/s.exec(out) ?? [];
+  const reply = attempt(() => JSON.parse(record) as EngineReply);
+  return reply ?? { success: false, error: (err || out).slice(0, 400) || '引擎无返回' };
+}
