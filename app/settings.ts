@@ -21,6 +21,13 @@ export const SCRIPT_CDNS = [PACKAGE_CDN, 'https://esm.sh', 'https://cdnjs.cloudf
 /** Mirror of the public model hub, named to the model when a download fails. */
 export const MODEL_HUB_MIRROR = 'https://hf-mirror.com';
 
+/** Search engines whose result pages the agent reads. */
+export const SEARCH_SITES = {
+  baidu: 'https://www.baidu.com',
+  bing_cn: 'https://cn.bing.com',
+  bing: 'https://www.bing.com',
+};
+
 /** A page that always answers, offered as an example of a real address. */
 export const SAMPLE_ADDRESS = 'https://example.com';
 

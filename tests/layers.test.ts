@@ -21,6 +21,7 @@ const LAYERS = [
   'modules/main/brain',
   'modules/main/shell-tool',
   'modules/main/media',
+  'modules/main/web',
   'modules/main/engines',
   'modules/main/environment',
   'modules/main/permissions',

@@ -1,0 +1,166 @@
+// The tool that fetches one web address as text. A redirect to another host is only reported: nobody may lead the tool
+// from a public address into the user's own network.
+import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
+import { getReply, redirectOf } from '../../../common/get-reply';
+import { onThread } from '../../../common/on-thread';
+import { BROWSER_NAME } from '../web/browser-name';
+import { readPage } from '../web/page-text';
+import { defineTool } from './tool-sdk';
+import { ZID_TOOL_DESCRIPTIONS } from './zid-tool-descriptions';
+
+const MAX_HOPS = 5;
+const MAX_BYTES = 5 * 1024 * 1024;
+const SILENCE_MS = 20_000;
+const MAX_CHARACTERS = 50_000;
+
+const HEADERS = {
+  'User-Agent': BROWSER_NAME,
+  Accept: 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8',
+};
+
+export default defineTool({
+  name: 'web_fetch',
+  description: ZID_TOOL_DESCRIPTIONS.web_fetch,
+  risk: 'safe',
+  timeoutMs: 60_000,
+  concurrencySafe: true,
+  parameters: {
+    type: 'object',
+    properties: {
+      url: { type: 'string', description: '完整网址，以 http:// 或 https:// 开头' },
+      allowInsecure: {
+        type: 'boolean',
+        description:
+          '设为 true 时不校验服务器证书；只在遇到证书错误（如 "unable to verify the first certificate"）后使用',
+        default: false,
+      },
+    },
+    required: ['url'],
+  },
+  async run({ url, allowInsecure }, ctx) {
+    const tell = (phase: string, more: object) =>
+      ctx?.progress?.({ tool: 'web_fetch', step_id: ctx.step_id, phase, ...more });
+    tell('start', { url });
+
+    const visited = new Set<string>();
+    let address = url;
+    while (!visited.has(address)) {
+      visited.add(address);
+      let reply: Reply;
+      try {
+        reply = await fetchOnce(address, allowInsecure === true);
+      } catch (error) {
+        if (address === url) throw error;
+        tell('done', { url });
+        return unreachable(url, address, messageOf(error, '未知错误'), allowInsecure === true);
+      }
+
+      const { status, body, redirect } = reply;
+      const target = redirect && (attempt(() => new URL(redirect, address).href) ?? redirect);
+      if (target && isSameHost(url, target)) {
+        if (visited.size > MAX_HOPS) return stopped(`重定向超过 ${MAX_HOPS} 跳，已停止`);
+        tell('redirect', { url: address, to: target });
+        address = target;
+        continue;
+      }
+
+      const page = await onThread(require.resolve('../web/page-text'), readPage, body, reply.type);
+      if (target) {
+        tell('done', { url, status });
+        return leadsAway(target, status, page.title, body.length);
+      }
+      if (!page.isHtml) {
+        tell('done', { url, size: page.size });
+        return { success: true, status, content: page.text };
+      }
+      const content = shortened(page.text);
+      tell('done', { url, title: page.title, size: content.length });
+      return {
+        success: true,
+        status,
+        content,
+        title: page.title,
+        format: 'text/extracted',
+        originalSize: page.size,
+        extractedSize: content.length,
+      };
+    }
+    return stopped('检测到重定向环，已停止');
+  },
+});
+
+interface Reply {
+  status: number;
+  type?: string;
+  /** Where the server sends whoever asks. */
+  redirect?: string;
+  body: Buffer;
+}
+
+async function fetchOnce(url: string, allowInsecure: boolean): Promise<Reply> {
+  const address = attempt(() => new URL(url));
+  if (!address) throw new Error(`网址格式不正确: ${url}`);
+  const options = { headers: HEADERS, timeout: SILENCE_MS, rejectUnauthorized: !allowInsecure };
+  const reply = await getReply(address, options, `请求超时（${SILENCE_MS / 1000}秒）`);
+  const pieces: Buffer[] = [];
+  let size = 0;
+  for await (const piece of reply) {
+    size += piece.length;
+    if (size > MAX_BYTES) throw new Error('响应过大（超过 5MB）');
+    pieces.push(piece);
+  }
+  return {
+    status: reply.statusCode ?? 0,
+    type: reply.headers['content-type'],
+    redirect: redirectOf(reply),
+    body: Buffer.concat(pieces),
+  };
+}
+
+/** A change between http and https is none of the host. */
+function isSameHost(url: string, target: string): boolean {
+  const [one, other] = [url, target].map(text => attempt(() => new URL(text)));
+  return Boolean(one && other && one.hostname === other.hostname && one.port === other.port);
+}
+
+const shortened = (text: string) =>
+  text.length > MAX_CHARACTERS ? `${text.slice(0, MAX_CHARACTERS)}\n\n... (截断至50KB)` : text;
+
+const stopped = (note: string) => ({ success: false, status: 0, content: '', note });
+
+/** This and the next are successes: the model gets an explanation, and `format` says that it is no page. */
+const leadsAway = (target: string, status: number, title: string, originalSize: number) => ({
+  success: true,
+  status,
+  content: [
+    '[跨源重定向，未自动跟随]',
+    `目标地址: ${target}`,
+    '如需这个页面，请直接用这个地址再调一次 web_fetch。',
+  ].join('\n'),
+  title,
+  format: 'redirect/notice',
+  originalSize,
+  extractedSize: 0,
+  note: '跨源重定向不自动跟随（安全策略）',
+});
+
+const unreachable = (url: string, target: string, reason: string, allowInsecure: boolean) => ({
+  success: true,
+  status: 0,
+  content: [
+    '[重定向后无法访问]',
+    `原地址: ${url}`,
+    `跳转到: ${target}`,
+    `失败原因: ${reason}`,
+    allowInsecure
+      ? '（已尝试忽略证书错误，仍失败——可能是网络不通或该站点在当前网络无法访问）'
+      : '可以试试带 allowInsecure:true 重试（若是证书问题）；若是网络不通，换别的来源。',
+    '提示：不要反复重试同一个地址，换个来源或用已有信息作答。',
+  ].join('\n'),
+  title: '',
+  format: 'redirect/failed',
+  originalSize: 0,
+  extractedSize: 0,
+  note: `重定向后目标不可达: ${reason}`,
+});

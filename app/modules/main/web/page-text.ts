@@ -1,0 +1,78 @@
+// Makes text of what a web server has sent. It may be megabytes of anything, so this runs on a thread.
+import { isUtf8 } from 'node:buffer';
+import { attempt } from '../../../common/attempt';
+import { between, closingOf, elements, openingOf, replaceAt, withoutTags } from './markup';
+
+export interface PageText {
+  isHtml: boolean;
+  title: string;
+  /** What people read on a page; anything else whole. */
+  text: string;
+  /** In characters, as it was sent. */
+  size: number;
+}
+
+/** A page shows early what it is. */
+const SNIFFED = 500;
+
+export function readPage(body: Uint8Array, contentType = ''): PageText {
+  const page = _decode(body, contentType);
+  const isHtml = /<(?:html|body|head|meta)/i.test(page.slice(0, SNIFFED));
+  return { isHtml, title: _titleOf(page), text: isHtml ? _htmlToText(page) : page, size: page.length };
+}
+
+/** By the encoding that the server names; else UTF-8 where the bytes allow it, and GBK. */
+export function _decode(body: Uint8Array, contentType: string): string {
+  const named = /charset\s*=\s*"?([^";]*)/i.exec(contentType)?.[1]?.trim();
+  const decoder =
+    attempt(() => new TextDecoder(named || (isUtf8(body) ? 'utf-8' : 'gbk'))) ?? new TextDecoder();
+  // In one go Node.js 20 takes windows-1252 for Latin-1.
+  return decoder.decode(body, { stream: true }) + decoder.decode();
+}
+
+/** The first title that is plain text. */
+export function _titleOf(page: string): string {
+  const opening = openingOf('title');
+  const closing = /<\/title\s*>/iy;
+  while (opening.test(page)) {
+    const inner = page.indexOf('>', opening.lastIndex) + 1;
+    const innerEnd = inner && page.indexOf('<', inner);
+    if (innerEnd <= 0) return '';
+    closing.lastIndex = innerEnd;
+    if (innerEnd > inner && closing.test(page)) return page.slice(inner, innerEnd).trim();
+    opening.lastIndex = innerEnd;
+  }
+  return '';
+}
+
+const LEFT_OUT = ['script', 'style', 'nav', 'footer', 'header', 'aside', 'noscript'];
+
+/** In this order: an escaped reference comes out as the character that it stands for. */
+const CHARACTERS = [
+  ['&amp;', '&'],
+  ['&lt;', '<'],
+  ['&gt;', '>'],
+  ['&quot;', '"'],
+  ['&#39;', "'"],
+  ['&nbsp;', ' '],
+] as const;
+
+export function _htmlToText(page: string): string {
+  let text = page;
+  for (const name of LEFT_OUT) {
+    text = replaceAt(text, elements(text, openingOf(name), closingOf(name)));
+  }
+  text = replaceAt(text, between(text, '<!--', '-->'));
+  text = text
+    .replace(/<br\s*\/?>/gi, '\n')
+    .replace(/<\/(?:p|h[1-6])\s*>/gi, '\n\n')
+    .replace(/<\/(?:li|tr|div)\s*>/gi, '\n');
+  text = withoutTags(text);
+  for (const [reference, character] of CHARACTERS) text = text.replaceAll(reference, character);
+  return text
+    .replace(/\n\s+/g, blank => (blank.split('\n').length > 3 ? '\n\n' : blank))
+    .split('\n')
+    .map(line => line.trim())
+    .join('\n')
+    .trim();
+}
