@@ -47,7 +47,7 @@ export async function serveFiles(
   /** Path and first byte of each request. */
   const requests: string[] = [];
   const answer = (request: IncomingMessage, reply: ServerResponse) => {
-    const path = decodeURI(request.url ?? '');
+    const path = decodeURI(request.url ?? '').replace(/\?.*/, '');
     const from = Number(/bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
     requests.push(from ? `${path} from ${from}` : path);
     const [, folder] = path.split('/');

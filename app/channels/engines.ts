@@ -87,6 +87,28 @@ export interface LoraFile {
 export interface SavedFile {
   success: true;
   path: string;
+  /** It was there already. */
+  skipped?: true;
+}
+
+/** Names the model as the runner knows it. */
+export type ModelReply = { success: true; model: string } | Failure;
+
+/** With an empty list after a failure. */
+export type ModelList<Model> = { success: boolean; models: Model[]; error?: string };
+
+export type FolderReply = { success: true; dir: string } | Failure;
+
+export interface ModelProgress {
+  /** By which the work can be cancelled. */
+  model: string;
+  phase: 'download' | 'import';
+  downloaded: number;
+  /** 0 while nobody has told it; the percentage is then -1. */
+  total: number;
+  percent: number;
+  /** In bytes a second. */
+  speed: number;
 }
 
 export interface OutputList {
@@ -129,38 +151,44 @@ export interface RequestChannels {
   'check-comfyui-api': () => { running: boolean; error?: string };
   'ensure-comfyui-nodes': (force?: unknown) => { success: true; installedAny: boolean } | Failure;
   'get-comfyui-object-info': () => { success: true; nodeCount: number; nodeNames: string[] } | Failure;
-  'get-comfyui-output-dir': () => { success: true; dir: string } | Failure;
+  'get-comfyui-output-dir': () => FolderReply;
   'open-comfyui-output': (opts?: unknown) => SuccessReply;
   'save-comfyui-image': (imgUrl?: unknown, filename?: unknown, targetDir?: unknown) => SavedFile | Failure;
   'list-comfy-outputs': (opts?: unknown) => OutputList;
   'list-comfy-loras': (basket?: unknown) => LoraFile[];
   'open-lora-folder': (basket?: unknown) => SuccessReply;
   // Model library
-  'ollama-list': () => unknown;
-  'ollama-ps': () => unknown;
-  'ollama-pull': (downloadUrl?: unknown, ollamaTag?: unknown) => unknown;
-  'ollama-import-local-gguf': (ggufPath?: unknown, ollamaTag?: unknown) => unknown;
-  'ollama-delete': (modelName?: unknown) => unknown;
-  'ollama-stop': (modelName?: unknown) => unknown;
-  'stop-ollama-serve': () => unknown;
-  'get-local-models-config': () => unknown;
-  'save-local-models-config': (data?: unknown) => unknown;
-  'select-model-dir': (defaultPath?: unknown) => unknown;
-  'select-model-file': (opts?: unknown) => unknown;
-  'set-ollama-models-dir': (dir?: unknown) => unknown;
-  'get-comfyui-models-dir': () => unknown;
-  'set-comfyui-models-dir': (dir?: unknown) => unknown;
-  'check-comfyui-model-files': (filenames?: unknown) => unknown;
+  'ollama-list': () => ModelList<InstalledModel>;
+  /** Those in the memory, as the runner tells of them. */
+  'ollama-ps': () => ModelList<Record<string, unknown>>;
+  /** From a model file's address, or by its name in the runner's registry. */
+  'ollama-pull': (downloadUrl?: unknown, ollamaTag?: unknown) => ModelReply;
+  'ollama-import-local-gguf': (ggufPath?: unknown, ollamaTag?: unknown) => ModelReply;
+  'ollama-delete': (modelName?: unknown) => SuccessReply;
+  'ollama-stop': (modelName?: unknown) => SuccessReply;
+  'stop-ollama-serve': () => SuccessReply;
+  'get-local-models-config': () => LocalModelConfig;
+  'save-local-models-config': (data?: unknown) => SuccessReply;
+  'select-model-dir': (defaultPath?: unknown) => { canceled: true } | { canceled: false; path: string };
+  'select-model-file': (
+    opts?: unknown,
+  ) => { canceled: true } | { canceled: false; path: string; name: string };
+  'set-ollama-models-dir': (dir?: unknown) => FolderReply;
+  'get-comfyui-models-dir': () => FolderReply;
+  'set-comfyui-models-dir': (dir?: unknown) => FolderReply;
+  'check-comfyui-model-files': (
+    filenames?: unknown,
+  ) => { success: true; files: Record<string, boolean> } | Failure;
   'download-comfyui-model': (
     url?: unknown,
     filename?: unknown,
     targetDir?: unknown,
     subdir?: unknown,
-  ) => unknown;
-  'comfyui-import-model': (modelPath?: unknown, subdir?: unknown) => unknown;
-  'delete-comfyui-file': (filename?: unknown, subdir?: unknown) => unknown;
-  'cancel-model-download': (modelName?: unknown) => unknown;
-  'scan-pending-downloads': () => unknown;
+  ) => SavedFile | Failure;
+  'comfyui-import-model': (modelPath?: unknown, subdir?: unknown) => SavedFile | Failure;
+  'delete-comfyui-file': (filename?: unknown, subdir?: unknown) => SuccessReply;
+  'cancel-model-download': (modelName?: unknown) => SuccessReply;
+  'scan-pending-downloads': () => Record<string, PendingDownload>;
 }
 
 export interface SyncChannels {
@@ -172,5 +200,5 @@ export interface PushChannels {
   // ComfyUI engine and outputs
   'comfy-sampling-progress': (progress: { pct: number; step: number; total: number }) => void;
   // Model library
-  'model-progress': (payload?: unknown) => void;
+  'model-progress': (progress: ModelProgress) => void;
 }

@@ -1,6 +1,7 @@
 // The downloads of the model library and the engines: large files that can be cancelled and gone on with at any time,
 // through the system's proxy.
 import type { ClientRequest } from 'node:http';
+import { basename } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
@@ -22,9 +23,11 @@ import { getSystemProxyUrl, proxyAgent } from './system-proxy';
 /** A running download. Who sets `canceled` and destroys `req` ends it. */
 export interface DownloadSlot {
   canceled: boolean;
-  req?: ClientRequest;
+  req?: Pick<ClientRequest, 'destroy'>;
   destPath: string;
 }
+
+export type OnProgress = (done: number, total: number, percent: number, speed: number) => void;
 
 export interface DownloadOptions {
   /** The slot's name. */
@@ -37,18 +40,19 @@ export interface DownloadOptions {
   /** Further addresses of the same file. */
   mirrors?: readonly string[];
   /** The total is 0 and the percentage -1 while nobody has told the size; the speed is in bytes a second. */
-  onProgress?(done: number, total: number, percent: number, speed: number): void;
+  onProgress?: OnProgress;
   onLog?(text: string): void;
-  onComplete?(): unknown;
-  onFinalFail?(done: number, total: number, reason: '用户取消' | 'network'): void;
+  /** Belongs to the download: it is listed, and can be cancelled, until this has ended. */
+  onComplete?(slot: DownloadSlot): unknown;
+  onFinalFail?(done: number, total: number, reason: typeof CANCELLED | 'network'): void;
 }
 
 export type DownloadResult =
   { success: true; path: string; skipped?: true } | { success: false; error: string };
 
-const CANCELLED = '用户取消';
+export const CANCELLED = '用户取消';
 const RETRY_MS = 1000;
-const REPORT_EVERY_MS = 100;
+const REPORT_EVERY_MS = 125;
 
 /** The model hub's mirror is nearer to most users than the hub. */
 function sourcesOf({ url, mirrors = [] }: DownloadOptions): string[] {
@@ -59,15 +63,24 @@ function sourcesOf({ url, mirrors = [] }: DownloadOptions): string[] {
 /** Models of different makers share their file names; mirrors have them under the same path. */
 const contentOf = (url: string) => checksumOf(url) ?? attempt(() => new URL(url).pathname);
 
-/** Tells how far a download is, ten times a second at most. */
-function createMeter(onProgress: DownloadOptions['onProgress']) {
+/** The name of the file behind an address, without what Windows doesn't take. */
+export function fileNameIn(url: string): string {
+  const name = basename(new URL(url).pathname);
+  return (attempt(() => decodeURIComponent(name)) ?? name).replace(/[\\/:*?"<>|]/g, '_');
+}
+
+/** Tells how far a download is, less than ten times a second. */
+export function createMeter(onProgress?: OnProgress) {
   let reported = { at: 0, done: 0 };
+  let hasEnded = false;
   const meter = { total: 0, onBytes };
   function onBytes(done: number, total: number): void {
     meter.total = total;
     const now = Date.now();
     const elapsed = now - reported.at;
-    if (elapsed < REPORT_EVERY_MS && done !== total) return;
+    const ends = done === total && !hasEnded;
+    if (elapsed < REPORT_EVERY_MS && !ends) return;
+    hasEnded ||= ends;
     const speed = reported.at && elapsed > 0 ? Math.max(0, ((done - reported.done) / elapsed) * 1000) : 0;
     reported = { at: now, done };
     onProgress?.(done, total, total ? Math.round((done / total) * 100) : -1, speed);
@@ -96,10 +109,10 @@ async function download(options: DownloadOptions, slot: DownloadSlot): Promise<D
   const meter = createMeter(options.onProgress);
   const finish = async (skipped?: true): Promise<DownloadResult> => {
     noteWhole(destPath);
-    await options.onComplete?.();
+    await options.onComplete?.(slot);
     return { success: true, path: destPath, ...(skipped && { skipped }) };
   };
-  const giveUp = (reason: '用户取消' | 'network', error: string): DownloadResult => {
+  const giveUp = (reason: typeof CANCELLED | 'network', error: string): DownloadResult => {
     options.onFinalFail?.(fileSize(destPath) ?? 0, meter.total, reason);
     return { success: false, error };
   };

@@ -1,9 +1,8 @@
 // Fetches what an engine is installed from: from one source after the other, until the user cancels.
 import type { InstallSlot } from '../environment/_env-shared';
 import type { Tell } from '../environment/install-progress';
+import { CANCELLED } from './download';
 import type { ModelShared } from './model-shared';
-
-export const CANCELLED = '用户取消';
 
 export interface Source {
   label: string;

@@ -32,6 +32,16 @@ export const ggufFolder = () => chosenFolder('ollamaModelsDir') ?? join(tmpdir()
 export const noteBroken = (file: string, record: GgufRecord) => writeRecord(file + RECORD, record);
 export const forgetBroken = (file: string) => rmSync(file + RECORD, { force: true });
 
+/** The record alone goes: what has come of the model is gone on with by whoever asks for it again. */
+export function forgetBrokenModel(model: string): void {
+  const folder = ggufFolder();
+  for (const name of attempt(() => readdirSync(folder), [])) {
+    const file = join(folder, name);
+    const isMeant = name.endsWith(RECORD) && attempt(() => readRecord<GgufRecord>(file))?.ollamaTag === model;
+    if (isMeant) rmSync(file, { force: true });
+  }
+}
+
 /** By the model's name. Records that fit nothing any more go; what has arrived stays. */
 export function findBrokenDownloads(): Pending {
   const found: Pending = {};

@@ -1,9 +1,11 @@
 // What the user has set for the local models, in `local-models.json` of the data root.
-import { join } from 'node:path';
+import { copyFileSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
 import type { LocalModelConfig } from '../../../channels/engines';
 import { attempt } from '../../../common/attempt';
 import { getVqrRoot } from '../data/vqr-root';
 import { readRecord, writeRecord } from '../files/json-file';
+import { makeFolder } from '../files/make-folder';
 
 type Settings = Partial<LocalModelConfig>;
 /** Folders that the user may have chosen. */
@@ -14,14 +16,29 @@ export const localModelsFile = () => join(getVqrRoot(), 'local-models.json');
 /** Fails when the file is damaged. */
 const readSettings = (): Settings => readRecord<Settings>(localModelsFile()) ?? {};
 
+export const NOTHING_SET: LocalModelConfig = { models: [], presets: {} };
+
+/** Fails when the file is damaged. */
 export function readLocalModels(): LocalModelConfig {
   const settings = readSettings();
   return { ...settings, models: settings.models || [], presets: settings.presets || {} };
 }
 
-/** Puts some settings into the file and leaves the others. Nothing is written over a file that can't be read. */
-export const saveLocalModels = (changes: object): void =>
-  writeRecord(localModelsFile(), { ...readSettings(), ...changes });
+/** Puts some settings into the file and leaves the others. A damaged file is set aside first. */
+export function saveLocalModels(changes: object): void {
+  const file = localModelsFile();
+  const settings = attempt(readSettings);
+  if (!settings) copyFileSync(file, `${file}.broken-${Date.now()}`);
+  writeRecord(file, { ...settings, ...changes });
+}
+
+/** Answers the folder; an empty text goes back to the usual one. */
+export function chooseFolder(name: Folder, folder: string): string {
+  if (folder && !isAbsolute(folder)) throw new Error(`请选择完整的文件夹路径: ${folder}`);
+  if (folder) makeFolder(folder);
+  saveLocalModels({ [name]: folder });
+  return folder;
+}
 
 /** Fails when the file is damaged. */
 export function readChosenFolder(name: Folder): string | undefined {

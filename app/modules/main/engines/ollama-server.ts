@@ -13,7 +13,7 @@ import { sleep } from '../../../common/sleep';
 import { takeTurn } from '../../../common/take-turn';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { startAndSend } from '../processes/py_bridge';
-import { runChild, startChild } from '../processes/run-child';
+import { failureOf, runChild, startChild } from '../processes/run-child';
 import { endsWithProgram, failWhenClosing } from './closing';
 import { wl } from './launcher-log';
 import { headShows, OLLAMA_PORT } from './local-api';
@@ -121,11 +121,16 @@ async function stopBlindServer(): Promise<boolean> {
     return false;
   }
   log('警告', `ollama 在线但模型列表为空，自定义目录 ${folder} 有 blobs，重启带 OLLAMA_MODELS`);
-  const kill =
-    "Get-Process -Name '*ollama*','*llama-server*' -ErrorAction SilentlyContinue | Stop-Process -Force";
-  await runChild('powershell', ['-NoProfile', '-Command', kill], { timeoutMs: KILL_MS });
+  await stopOllamaServe();
   await sleep(PORT_RELEASE_MS);
   return true;
+}
+
+/** Answers why it could not be done; nothing also when there was no server. */
+export async function stopOllamaServe(): Promise<string> {
+  const kill =
+    "Get-Process -Name '*ollama*','*llama-server*' -ErrorAction SilentlyContinue | Stop-Process -Force";
+  return failureOf(await runChild('powershell', ['-NoProfile', '-Command', kill], { timeoutMs: KILL_MS }));
 }
 
 const LOOK_UP = ['check_system_tool', { tool: 'ollama' }] as const;
@@ -139,6 +144,9 @@ async function findProgram(bridge: PythonBridge): Promise<string | undefined> {
     return undefined;
   }
 }
+
+/** Its name alone where nobody knows its place. */
+export const findOllama = async () => pathIn(await startAndSend(...LOOK_UP, 10_000)) || 'ollama';
 
 async function environmentBehindSplash(): Promise<NodeJS.ProcessEnv> {
   let proxy = setProxy();
@@ -173,7 +181,7 @@ async function startOnDemand(shared: Shared): Promise<OllamaStartReply> {
     tell('Ollama 端口 11434 已在线，跳过启动');
     return { success: true, pid: 0, proxyUsed: false, apiRunning: true, alreadyRunning: true };
   }
-  const program = pathIn(await startAndSend(...LOOK_UP, 10_000)) || 'ollama';
+  const program = await findOllama();
   const proxy = await shared.getSystemProxyUrl();
   if (proxy) tell(`Ollama serve 使用代理: ${withoutLogin(proxy)}`);
   const models = shared.getCustomOllamaModelsDir();

@@ -4,7 +4,7 @@ import type { GpuStatus, LocalModelConfig, PreloadedData } from '../../../channe
 import { messageOf } from '../../../common/error-text';
 import { findBrokenDownloads } from './gguf-records';
 import { waitForModels } from './installed-models';
-import { localModelsFile, readLocalModels } from './local-models';
+import { localModelsFile, NOTHING_SET, readLocalModels } from './local-models';
 import { catalogFile, readModelCatalog } from './model-catalog';
 import type { PythonBridge } from './ollama-server';
 import { preloadLog } from './preload-log';
@@ -105,7 +105,7 @@ function loadLocalModelConfig(): LocalModelConfig {
   const file = localModelsFile();
   if (!existsSync(file)) {
     log(`配置文件不存在: ${file}，返回空配置`);
-    return { models: [], presets: {} };
+    return NOTHING_SET;
   }
   try {
     const config = readLocalModels();
@@ -114,6 +114,6 @@ function loadLocalModelConfig(): LocalModelConfig {
     return config;
   } catch (error) {
     log(`读取 local-models.json 失败: ${messageOf(error)}`);
-    return { models: [], presets: {} };
+    return NOTHING_SET;
   }
 }

@@ -1,7 +1,7 @@
 // How channels answer pages, never with an error: with a reply that tells of a failure and, where a page waits long,
 // with lines of progress before it.
 import type { IpcMainInvokeEvent } from 'electron';
-import type { Failure } from '../../../channels/replies';
+import type { Failure, SuccessReply } from '../../../channels/replies';
 import { messageOf } from '../../../common/error-text';
 import { type Tell, tellPage } from '../environment/install-progress';
 
@@ -13,6 +13,13 @@ export async function orFailure<Reply>(work: () => Reply | Promise<Reply>): Prom
   }
 }
 
+/** For work of which nothing is to be told but that it is done. */
+export const done = (work: () => unknown): Promise<SuccessReply> =>
+  orFailure(async () => {
+    await work();
+    return { success: true as const };
+  });
+
 export const answerInstall = <Reply>(
   event: IpcMainInvokeEvent,
   install: (tell: Tell) => Promise<Reply>,
@@ -20,3 +27,6 @@ export const answerInstall = <Reply>(
 
 /** Cards are told apart by the text that the page gives them. */
 export const cardOf = (cardId: unknown) => String(cardId ?? '');
+
+/** What a page gives as a name, a path or an address. */
+export const textOf = (value: unknown) => String(value ?? '').trim();

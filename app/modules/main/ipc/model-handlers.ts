@@ -4,9 +4,11 @@ import { createModelShared } from '../engines/model-shared';
 import type { ModelDeps } from './deps';
 import { setupComfyUI } from './models/model-comfyui';
 import { setupEnvDeploy } from './models/model-env-deploy';
+import { setupLibrary } from './models/model-library';
 
 export function setupModelIpc(deps: ModelDeps): void {
   const shared = createModelShared(deps);
   setupEnvDeploy(shared);
   setupComfyUI(shared);
+  setupLibrary(shared);
 }

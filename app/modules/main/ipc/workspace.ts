@@ -7,6 +7,7 @@ import { isLive } from '../../../common/live-window';
 import { comfyProgress } from '../engines/comfy-progress';
 import { setActiveWebviewId } from '../own-windows/workspace_browser_state';
 import type { HandlerDeps } from './deps';
+import { pickPath } from './pick-path';
 
 const VIDEOS = [{ name: '视频', extensions: ['mp4', 'webm', 'mov', 'avi', 'mkv', 'flv', 'wmv'] }];
 
@@ -15,14 +16,12 @@ export function register({ channels, mainWindow }: HandlerDeps): void {
     if (isLive(mainWindow)) mainWindow.webContents.send('comfy-sampling-progress', progress);
   });
 
-  channels.handle('select-workspace', async () => {
-    const { canceled, filePaths } = await dialog.showOpenDialog(mainWindow, {
+  channels.handle('select-workspace', () =>
+    pickPath(mainWindow, {
       title: '选择工作空间文件夹',
       properties: ['openDirectory', 'createDirectory'],
-    });
-    const [path] = filePaths;
-    return canceled || path === undefined ? { canceled: true } : { canceled: false, path };
-  });
+    }),
+  );
   channels.handle('get-default-workspace', () => {
     const path = join(app.getPath('documents'), 'Velquor工作空间');
     return { path, exists: existsSync(path) };

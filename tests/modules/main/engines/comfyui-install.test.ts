@@ -1,7 +1,15 @@
 // Linux only: scripts take the place of PowerShell and 7-Zip.
 import { execFileSync } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -101,7 +109,8 @@ it('fetches, unpacks and removes the engine', async () => {
 it('keeps what has come when it is cancelled, and what is unpacked ends at once', async () => {
   server.files[ASSET] = { body: archive, stallsAt: 2 * 1024 * 1024 };
   const downloading = install();
-  await vi.waitFor(() => expect(lines.at(-1)).toContain('\r[下载]'));
+  await vi.waitFor(() => expect(statSync(archiveFile()).size).toBe(2 * 1024 * 1024));
+  expect(lines.at(-1)).toContain('\r[下载]');
   await cancelInstall(shared, 'comfyui');
   expect(await downloading).toBe('用户取消');
   expect(lines.at(-1)).toBe('[取消] 已取消安装');

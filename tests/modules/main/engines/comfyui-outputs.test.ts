@@ -9,7 +9,7 @@ import { channels, request } from '../../../channels';
 import { serveFiles } from '../../../file-server';
 
 register(createModelShared({ channels, writeLog() {} } as never));
-const server = await serveFiles({ view: Buffer.from('made'), 'view?filename=x.WEBM': Buffer.from('made') });
+const server = await serveFiles({ view: Buffer.from('made') });
 afterAll(() => server.close());
 
 let home: string;

@@ -1,14 +1,18 @@
-import { randomBytes } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { randomBytes, randomInt } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createModelShared } from '../../../../app/modules/main/engines/model-shared';
 import { CHECKSUMS } from '../../../../app/settings';
 import { type FileServer, type Served, serveFiles } from '../../../file-server';
 
+const dist = join(import.meta.dirname, '..', '..', '..', '..', 'dist');
 const MEGABYTE = 1024 * 1024;
 const model = randomBytes(3 * MEGABYTE);
 
@@ -45,6 +49,27 @@ it('goes on where the line broke, and asks for nothing when the file is whole', 
 
   expect(await download()).toEqual({ success: true, path: destPath, skipped: true });
   expect(server.requests).toHaveLength(2);
+});
+
+it('arrives whole after a kill at any byte', async () => {
+  const large = randomBytes(24 * MEGABYTE);
+  await serve({ '/model.bin': large });
+  const program = `require(${JSON.stringify(join(dist, 'app', 'modules', 'main', 'engines', 'model-shared'))})
+    .createModelShared({}).downloadWithResume(${JSON.stringify({ url: `${server.url}/model.bin`, destPath })})`;
+  const size = () => statSync(destPath, { throwIfNoEntry: false })?.size ?? 0;
+  for (let kills = 0; kills < 2; kills++) {
+    const until = size() + randomInt(MEGABYTE, 4 * MEGABYTE);
+    const args = ['--require', join(dist, 'standin', 'register.js'), '-e', program];
+    const child = spawn(process.execPath, args, { stdio: 'ignore' });
+    while (size() < until) await sleep(1);
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+  }
+  expect(await download()).toMatchObject({ success: true });
+  expect(readFileSync(destPath).equals(large)).toBe(true);
+  expect(server.requests.slice(1)).toEqual(
+    server.requests.slice(1).map(() => expect.stringContaining('from')),
+  );
 });
 
 it.each<[string, Buffer, Served, string[]]>([

@@ -4,7 +4,7 @@ import { installLayout } from '../../../engines/comfyui-layout';
 import { listLoras, listOutputs, openBasket, openOutput, saveOutput } from '../../../engines/comfyui-outputs';
 import type { ModelShared } from '../../../engines/model-shared';
 import { isFolder } from '../../../files/file-kind';
-import { orFailure } from '../../answer-install';
+import { done, orFailure } from '../../answer-install';
 
 export function register({ channels, getComfyUIDir, getCustomComfyUIModelsDir }: ModelShared): void {
   const outputDir = () => installLayout(getComfyUIDir()).output;
@@ -26,19 +26,13 @@ export function register({ channels, getComfyUIDir, getCustomComfyUIModelsDir }:
     return models ? listLoras(models, basket).catch(() => []) : [];
   });
   channels.handle('open-lora-folder', (_event, basket) =>
-    orFailure(async () => {
+    done(() => {
       const models = getCustomComfyUIModelsDir();
       if (!models) throw new Error('未配置模型目录');
-      await openBasket(models, basket);
-      return { success: true };
+      return openBasket(models, basket);
     }),
   );
-  channels.handle('open-comfyui-output', (_event, opts) =>
-    orFailure(() => {
-      openOutput(outputDir(), opts ?? {});
-      return { success: true };
-    }),
-  );
+  channels.handle('open-comfyui-output', (_event, opts) => done(() => openOutput(outputDir(), opts ?? {})));
   channels.handle('save-comfyui-image', (_event, imgUrl, filename, targetDir) =>
     orFailure(async () => ({ success: true, path: await saveOutput(String(imgUrl), filename, targetDir) })),
   );

@@ -4,7 +4,7 @@ import type { ModelShared } from '../../../engines/model-shared';
 import { installOllama, uninstallOllamaModel, uninstallOllamaProgram } from '../../../engines/ollama-program';
 import { startOllamaServe } from '../../../engines/ollama-server';
 import { shutdown } from '../../../processes/py_bridge';
-import { answerInstall, cardOf, orFailure } from '../../answer-install';
+import { answerInstall, cardOf, done, orFailure } from '../../answer-install';
 
 export function register(shared: ModelShared): void {
   const { channels, writeLog, checkOllamaApiInternal } = shared;
@@ -26,10 +26,5 @@ export function register(shared: ModelShared): void {
   );
   channels.handle('start-ollama-serve', event => answerInstall(event, () => startOllamaServe(shared)));
   channels.handle('check-ollama-api', async () => ({ running: await checkOllamaApiInternal() }));
-  channels.handle('cancel-install', (_event, cardId) =>
-    orFailure(async () => {
-      await cancelInstall(shared, cardOf(cardId));
-      return { success: true as const };
-    }),
-  );
+  channels.handle('cancel-install', (_event, cardId) => done(() => cancelInstall(shared, cardOf(cardId))));
 }

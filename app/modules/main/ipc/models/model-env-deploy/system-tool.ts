@@ -1,9 +1,7 @@
 // Request channels: base tools, and the program's own packages.
 import type { ModelShared } from '../../../engines/model-shared';
 import { installSystemTool, uninstallDeps, uninstallSystemTool } from '../../../engines/system-tools';
-import { answerInstall, cardOf } from '../../answer-install';
-
-const textOf = (tool: unknown) => String(tool ?? '').trim();
+import { answerInstall, cardOf, textOf } from '../../answer-install';
 
 export function register(shared: ModelShared): void {
   const { channels } = shared;

@@ -1,0 +1,48 @@
+// Gives the model runner a model file. The runner keeps a copy of its own; the file stays as it is.
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { answerOf, callOllama } from './ollama-api';
+
+const MARK = 'GGUF';
+const PIECE_BYTES = 1024 * 1024;
+
+/** Fails for any other kind of file: the runner would take all of it before it says so. */
+export async function requireGguf(file: string): Promise<void> {
+  const handle = await open(file);
+  try {
+    const { buffer } = await handle.read(Buffer.alloc(MARK.length), 0, MARK.length, 0);
+    if (buffer.toString('latin1') !== MARK) throw new Error(`「${basename(file)}」不是 GGUF 模型文件`);
+  } finally {
+    await handle.close();
+  }
+}
+
+/** The file is read twice: for the name by which the runner knows its content, and to hand it over. */
+export async function importGguf(
+  file: string,
+  model: string,
+  signal: AbortSignal,
+  onBytes: (done: number, total: number) => void,
+): Promise<void> {
+  const { size } = await stat(file);
+  let read = 0;
+  async function* pieces() {
+    for await (const piece of createReadStream(file, { highWaterMark: PIECE_BYTES, signal })) {
+      read += piece.length;
+      onBytes(Math.floor(read / 2), size);
+      yield piece as Buffer;
+    }
+  }
+
+  const hash = createHash('sha256');
+  for await (const piece of pieces()) hash.update(piece);
+  const digest = `sha256:${hash.digest('hex')}`;
+  const blob = `/api/blobs/${digest}`;
+  if (!(await callOllama(blob, { method: 'HEAD', signal })).ok) {
+    const reply = await callOllama(blob, { body: pieces() as never, signal });
+    if (!reply.ok) throw new Error(`Ollama: HTTP ${reply.status} ${await reply.text()}`);
+  }
+  await answerOf('/api/create', { model, files: { [basename(file)]: digest } }, { signal });
+}
