@@ -73,10 +73,11 @@ describe.skipIf(!hasDesktop)('the agent at a real window', () => {
     openWindow('In front', 450, 200);
     await until(() => replay.findWindow('In front'));
 
-    expect(await step('rpa_uia', { windowTitle })).toMatchObject({
-      controls: [{ element_id: 1, isInputBox: true }, { element_id: 2 }],
-    });
-    expect(await step('workspace_click', { element_id: 1 })).toMatchObject({
+    const bounds = (launch['window'] as ModelWindow).rect;
+    const observation = await step('gui_observe', { windowTitle, bounds });
+    const elements = observation['elements'] as { element_id: number; controlType: string }[];
+    const text = elements.find(({ controlType }) => controlType === 'ControlType.Edit')!;
+    expect(await step('workspace_click', { element_id: text.element_id })).toMatchObject({
       element_type: 'ControlType.Edit',
       effect: { verified: true, method: 'pixel-diff' },
     });
