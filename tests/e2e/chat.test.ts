@@ -64,6 +64,14 @@ it('asks before a file outside the workspace is written, and goes on with the an
   expect(readFileSync(outside, 'utf8')).toBe('你好');
 });
 
+it('shows the pictures that a tool takes', async () => {
+  await runStep('workspace_screenshot', {});
+  const picture = lastRun('done').locator('img');
+  expect(
+    await picture.evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth)),
+  ).toBe(1920);
+});
+
 it('keeps a step that lacks something in the composer, and texts for the model out of sight', async () => {
   await runStep('edit', { file_path: 'none.txt', old_string: '旧' });
   await page.getByText('还缺少：new_string').waitFor();

@@ -20,9 +20,13 @@ function failureOf({ error, code }: StepResult): string {
   return plain((error as { message?: string } | null)?.message ?? error);
 }
 
-/** Files, matches or processes: one a line, with what is known of each. */
+/** Files, matches or processes: one a line, with what can be said of each in a word. */
 const lineOf = (item: unknown) =>
-  typeof item === 'object' && item ? Object.values(item).join('  ') : String(item);
+  typeof item === 'object' && item
+    ? Object.values(item)
+        .filter(value => value !== '' && typeof value !== 'object')
+        .join('  ')
+    : String(item);
 
 /** Meant for a progress bar. */
 const HIDDEN_PART = /\n*<!--VQR_PIPELINE:.*?-->/g;
@@ -36,11 +40,23 @@ function printedBy({ stdout = '', stderr = '', code }: Record<string, unknown>):
     .join('\n');
 }
 
+interface Picture {
+  base64?: unknown;
+  mime?: unknown;
+}
+
+/** A single one lies in the result itself. */
+const picturesOf = (result: StepResult) =>
+  [result, ...((result['images'] as Picture[] | undefined) ?? [])].filter(
+    ({ base64, mime }) => base64 && mime,
+  );
+
 function mainText(result: StepResult): string {
   const printed = printedBy(result);
   if (printed) return printed;
   const text = TEXT_FIELDS.map(name => result[name]).find(value => typeof value === 'string' && value);
   if (text) return (text as string).replace(HIDDEN_PART, '').trimEnd();
+  if (picturesOf(result).length > 0) return '';
   const list = Object.values(result).find(value => Array.isArray(value)) as unknown[] | undefined;
   return list?.map(lineOf).join('\n') ?? '';
 }
@@ -63,15 +79,18 @@ export function resultView(result: StepResult): HTMLElement {
   const failure = failureOf(result);
   const shown = firstSentence(failure);
   const text = mainText(result);
-  const { hint, note, base64, mime } = result;
+  const pictures = picturesOf(result);
+  const { hint, note } = result;
   const forModel = [failure === shown ? '' : failure, plain(hint), plain(note)].filter(Boolean);
   const hasText = text !== '' && ![failure, shown].includes(plain(text));
-  const remark = shown || hasText || base64 ? '' : remarkOn(result);
+  const remark = shown || hasText || pictures.length > 0 ? '' : remarkOn(result);
   return create(
     'div',
     { className: 'result' },
     Boolean(shown) && create('p', { className: 'failure' }, shown),
-    Boolean(base64 && mime) && create('img', { src: `data:${mime};base64,${base64}`, alt: '工具返回的图片' }),
+    ...pictures.map(({ base64, mime }) =>
+      create('img', { src: `data:${mime};base64,${base64}`, alt: '工具返回的图片' }),
+    ),
     hasText && create('pre', {}, text),
     Boolean(remark) && create('p', { className: 'faint' }, remark),
     details('完整结果', result, ...forModel),
