@@ -24,13 +24,13 @@ def tts(args):
     voice = args.get("voice") or DEFAULT_VOICE
     with TemporaryDirectory(ignore_cleanup_errors=True) as folder:
         if voice.startswith(CLONED):
-            spoken = os.path.join(folder, "spoken.wav")
+            spoken, coding = os.path.join(folder, "spoken.wav"), ["-q:a", "2"]
             speak_as_user(voice[len(CLONED) :], text, spoken, args)
         else:
-            spoken = os.path.join(folder, "spoken.mp3")
+            spoken, coding = os.path.join(folder, "spoken.mp3"), ["-c", "copy"]
             ask("speak", {"text": text, "voice": voice, "target": spoken})
         target = new_file(args.get("outDir"), f"tts_{time.strftime('%Y%m%d_%H%M%S')}.mp3")
-        path = make("tts", ["-i", spoken, "-q:a", "2"], target)
+        path = make("tts", ["-i", spoken, *coding], target)
     return {"audio_path": path, "path": path, "output_path": path, "voice": voice}
 
 

@@ -58,6 +58,9 @@ def download():
     listed = HubApi().get_model_files(MODEL_ID, recursive=True)
     sizes = {file["Path"]: file["Size"] for file in listed if file["Type"] != "tree"}
     MODEL.mkdir(parents=True, exist_ok=True)
+    for name in incomplete(sizes):
+        # The library leaves a file alone that has the right name.
+        (MODEL / name).unlink(missing_ok=True)
     finished = threading.Event()
     threading.Thread(target=tell_progress, args=[sum(sizes.values()), finished], daemon=True).start()
     try:
@@ -93,7 +96,7 @@ def incomplete(sizes):
 def verify(depth=""):
     """What the engine lacks. The deep look loads it, which takes some time."""
     missing_files = missing_model_files()
-    if not (SOURCE / "cosyvoice" / "cli" / "cosyvoice.py").is_file():
+    if not has_source():
         missing_files.append("src/CosyVoice")
     has_submodule = any((SOURCE / SUBMODULE).glob("*"))
     missing_packages = [name for name in PACKAGES if importlib.util.find_spec(name) is None]
@@ -107,6 +110,10 @@ def verify(depth=""):
         "files_ok": not missing_files and has_submodule,
     }
     return {"ready": summary["pip_ok"] and summary["files_ok"], "summary": summary}
+
+
+def has_source():
+    return (SOURCE / "cosyvoice" / "cli" / "cosyvoice.py").is_file()
 
 
 def missing_model_files():
@@ -141,7 +148,8 @@ def load_engine():
 def check():
     verdict = verify("--deep")
     missing = [name for names in verdict["summary"].values() if isinstance(names, list) for name in names]
-    return {"found": verdict["ready"], "detail": f"缺：{'、'.join(missing)}" if missing else "已就绪"}
+    found = verdict["summary"]["pip_ok"] and has_source()
+    return {"found": found, "detail": f"缺：{'、'.join(missing)}" if missing else "已就绪"}
 
 
 def list_voices():

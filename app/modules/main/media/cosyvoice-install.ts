@@ -1,7 +1,7 @@
 // Puts the voice-cloning engine on the machine, repairs it and takes it off: a Python environment of its own, the
 // engine's source with its packages, and the model. What is there and whole is not fetched again.
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { InstallReply } from '../../../channels/environment';
 import { messageOf } from '../../../common/error-text';
@@ -18,6 +18,10 @@ const MINUTE_MS = 60_000;
 const REPORTED = 400;
 
 const modelFolder = () => join(_cosyVenvBase(), 'models', 'Fun-CosyVoice3-0.5B');
+/** There while the environment is being made: its interpreter comes first, what installs packages last. */
+const unfinishedEnvironment = () => join(_cosyVenvBase(), '.venv-unfinished');
+const hasEnvironment = () => existsSync(_cosyVenvPython()) && !existsSync(unfinishedEnvironment());
+
 const isModelThere = () => existsSync(join(modelFolder(), '.cosy_done'));
 
 let isBusy = false;
@@ -61,15 +65,20 @@ export const installCosyVoice = (cardId: string, tell: Tell) =>
 
 /** Answers what went wrong, or nothing. */
 async function createEnvironment(say: Tell, tell: Tell): Promise<string> {
-  if (existsSync(_cosyVenvPython())) return '';
+  if (hasEnvironment()) return '';
   say('创建独立虚拟环境（不污染系统 Python）...');
+  await mkdir(_cosyVenvBase(), { recursive: true });
+  await writeFile(unfinishedEnvironment(), '');
   const run = await spawnEnvPy(
     ['-m', 'venv', join(_cosyVenvBase(), 'venv')],
     5 * MINUTE_MS,
     {},
     relayPieces(text => tell(text.slice(0, 300))),
   );
-  if (run.code === 0 && existsSync(_cosyVenvPython())) return '';
+  if (run.code === 0 && existsSync(_cosyVenvPython())) {
+    await rm(unfinishedEnvironment());
+    return '';
+  }
   say('创建虚拟环境失败');
   writeLog('警告', TAG, `CosyVoice 3 venv 创建失败: ${reasonOf(run, '')}`);
   return reasonOf(run, '创建虚拟环境失败');

@@ -13,7 +13,7 @@ export default defineTool({
 
 支持跨语种：中文录音克隆出的音色，也能用用户本人的声音说英语、日语、韩语、粤语。只要用户想用自己的声音或克隆音色说话，不管什么语言，都必须用本工具。
 情绪和方言写在 emotion，语速写在 speed。面板已设克隆音色时可省略 voice。
-要用笑声、呼吸、重音标记，日语片假名或读音提示等高级用法，先读 media-helper 技能里的 voice-clone.md。
+要用笑声、呼吸、重音标记，日语片假名或读音提示等高级用法，先读 skills/media-helper/voice-clone.md。
 返回的音频路径可交给 video 工具的 mux_audio 混进视频。
 
 【何时用】用用户自己的克隆音色说话（必须已有音色样本）。
