@@ -1,6 +1,7 @@
 // The frame around the element under the pointer, or around the window that was chosen. One window serves a whole
 // recording: it follows the pointer many times a second.
-import { push } from '../../../channels';
+import type { BrowserWindow } from 'electron';
+import { type PushChannels, push } from '../../../channels';
 import { attempt } from '../../../common/attempt';
 import { isLive } from '../../../common/live-window';
 import type { Area, UiaElement } from '../../../common/recorded-script';
@@ -8,6 +9,11 @@ import { closeWindow, openPage, raise, SHEER } from './pages';
 import { _normHwnd, _physToLogicalRect, S } from './state';
 
 type Framed = Partial<Pick<UiaElement, 'name' | 'controlType'>> & { rect: Area | null };
+
+/** What the frame says. The page may be asked for it before it is there. */
+let label: Parameters<PushChannels['rpa-hl']>[0] = {};
+
+const tell = (window: BrowserWindow) => push(window.webContents, 'rpa-hl', label);
 
 export function _createOverlayWindows(): void {
   if (isLive(S._highlightWin)) return;
@@ -18,6 +24,7 @@ export function _createOverlayWindows(): void {
     // Else it would itself be the element under the pointer.
     window.setIgnoreMouseEvents(true);
     window.once('ready-to-show', () => {
+      tell(window);
       S._highlightHwnd = _normHwnd(window.getNativeWindowHandle().readBigInt64LE());
     });
     window.once('closed', () => {
@@ -32,6 +39,7 @@ export function _createOverlayWindows(): void {
 export function _showHighlight({ rect, name, controlType }: Framed, locked: boolean): void {
   _createOverlayWindows();
   const window = S._highlightWin;
+  label = { name, controlType, locked };
   if (!rect || !isLive(window)) return;
   attempt(() => {
     const { x, y, width, height } = _physToLogicalRect(rect);
@@ -44,7 +52,7 @@ export function _showHighlight({ rect, name, controlType }: Framed, locked: bool
     // Windows forgets it at times.
     raise(window);
     if (!window.isVisible()) window.showInactive();
-    push(window.webContents, 'rpa-hl', { name, controlType, locked });
+    tell(window);
   });
 }
 

@@ -21,10 +21,16 @@ const BETWEEN_KILLS_MS = 5000;
 const EMPTY_ANSWERS = 3;
 const WHOLE_SCREEN = 0.9;
 
+/** One that can't run here would else be started at every move. */
+const BETWEEN_STARTS_MS = 1000;
+
+let lastStart = 0;
+
 const say = (helper: HelperProcess, line: string) => helper.stdin.write(`${line}\n`);
 
 export function _startUIA(): void {
   stopProbe();
+  lastStart = Date.now();
   const helper: PointHelper = Object.assign(spawnUia(), { _bornAt: Date.now() });
   S._uiaProc = helper;
   helper.stdout.on(
@@ -65,7 +71,7 @@ const isHovering = () =>
 export function _onMove(x: number, y: number): void {
   if (!isHovering()) return;
   if (!S._uiaProc) {
-    _startUIA();
+    if (Date.now() - lastStart >= BETWEEN_STARTS_MS) _startUIA();
     return;
   }
   if (S._uiaPending) {

@@ -120,7 +120,10 @@ export function sendCtrl(down: boolean): void {
 }
 
 /** Takes the frame that the page reports, in pixels of its window. */
-export async function handlePicked(frame: Area | undefined): Promise<void> {
+export const handlePicked = (frame: Area | undefined): Promise<void> =>
+  finish(frame).catch(error => log(`框选处理失败: ${messageOf(error)}`));
+
+async function finish(frame: Area | undefined): Promise<void> {
   if (!picking || !isLive(window) || !frame) {
     cancel();
     return;
