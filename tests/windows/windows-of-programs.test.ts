@@ -1,5 +1,7 @@
 // Windows only: real windows, which Windows itself and the scripts must describe alike.
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { _getCursorPos } from '../../app/modules/main/gui/cursor';
+import { measureForeground, measureWindowAt } from '../../app/modules/main/gui/measure-window';
 import * as calls from '../../app/modules/main/gui/system-calls';
 import {
   findWindow,
@@ -100,6 +102,25 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
       await isAt(31, 500);
       expect(byHandle(third).rect).toEqual({ x: 31, y: -20, width: 500, height: 250 });
     });
+  });
+
+  it('are measured alike at a place and in front', async () => {
+    expect(await forceToFront(third)).toBe(true);
+    await until(() => byHandle(third).isForeground);
+    const { x, y, width, height } = byHandle(third).rect;
+    const edges = { left: x, top: y, right: x + width, bottom: y + height };
+    const window = {
+      hwnd: third,
+      title: TITLE,
+      rect: { ...edges, x, y, w: width, h: height, width, height },
+    };
+    const measure = () =>
+      Promise.all([measureWindowAt(x + 50, y + height - 20), measureForeground(), _getCursorPos()]);
+    const directly = await measure();
+    expect(directly).toMatchObject([window, window, { x: expect.any(Number) }]);
+    vi.spyOn(calls, 'directly').mockReturnValue(undefined);
+    expect(await measure()).toEqual(directly);
+    vi.restoreAllMocks();
   });
 
   it('lie on a monitor of the size of the screen', () => {

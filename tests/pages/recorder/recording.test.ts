@@ -9,8 +9,9 @@ import type { RecordedScript } from '../../../app/common/recorded-script';
 import { setScriptsDir } from '../../../app/modules/main/data/rpa-paths';
 import { register } from '../../../app/modules/main/ipc/rpa';
 import { S } from '../../../app/modules/main/recorder/state';
+import { executeTool } from '../../../app/modules/main/tools';
 import { click, pressKey } from '../../../standin/desktop/input';
-import { setDesktop } from '../../../standin/desktop/state';
+import { readDesktop, setDesktop } from '../../../standin/desktop/state';
 import { channels, request } from '../../channels';
 
 const folder = mkdtempSync(join(tmpdir(), 'recordings-'));
@@ -124,7 +125,7 @@ it('records a script step by step, changes, tries, saves and opens it, and saves
   await pressButton('keys');
   await shows('keycap', 'ok.disabled', true);
   for (const type of ['keydown', 'keyup'])
-    await inPage('keycap', `dispatchEvent(new KeyboardEvent('${type}', { key: 'F5' }))`);
+    await inPage('keycap', `dispatchEvent(new KeyboardEvent('${type}', { key: 'F4' }))`);
   await stepCount(4);
 
   await tool(4, 'up');
@@ -133,28 +134,28 @@ it('records a script step by step, changes, tries, saves and opens it, and saves
   await inPage('panel', 'document.querySelector("#steps input").value = "0.3"');
   await tool(1, 'confirm');
   await shows('panel', 'document.querySelector("#steps .delay").textContent', '+0.3s');
-  expect(await request('rpa-test-run-session')).toMatchObject({ total: 4 });
+  expect(await request('rpa-test-run-session')).toMatchObject({ success: true, ok: 4, total: 4 });
 
   const first = await save({ name: '点赞', description: '给第一条点赞' });
   expect(mainWindow.isMinimized()).toBe(false);
   expect(first.files).toEqual(['点赞.anchor2.png', '点赞.anchor4.png', '点赞.json']);
-  const window = { windowTitle: '朋友圈 <b>&', windowHwnd: '4242', relX: 160, relY: 220 };
+  const target = { windowTitle: '朋友圈 <b>&', windowHwnd: '4242', relX: 160, relY: 220 };
   const picture = { width: 120, height: 40, offsetX: 60, offsetY: 20, physW: 120, physH: 40 };
   expect(first.script).toMatchObject({
     name: '点赞',
     description: '给第一条点赞',
     steps: [
-      { action: 'click', ...window, relX: 150, anchor: null, delayBefore: 300 },
+      { action: 'click', ...target, relX: 150, anchor: null, delayBefore: 300 },
       {
         action: 'doubleclick',
-        ...window,
+        ...target,
         customAnchor: true,
         anchor: { imageFile: '点赞.anchor2.png', ...picture },
       },
-      { action: 'key_combo', combo: 'f5' },
+      { action: 'key_combo', combo: 'f4' },
       {
         action: 'wait_element',
-        ...window,
+        ...target,
         anchor: { imageFile: '点赞.anchor4.png', ...picture },
         waitRegion: { x: 50, y: 150, width: 400, height: 300 },
         waitAct: { type: 'scroll', dir: 'down', amount: 2 },
@@ -173,4 +174,19 @@ it('records a script step by step, changes, tries, saves and opens it, and saves
   const [, ...rest] = first.script.steps;
   const renumbered = JSON.stringify(rest).replace('anchor2', 'anchor1').replace('anchor4', 'anchor3');
   expect(second.script).toEqual({ ...first.script, steps: JSON.parse(renumbered) });
+
+  // The agent replays it, wherever the window is by then.
+  const [window] = readDesktop().windows;
+  const moved = { x: 320, y: 140, width: 1000, height: 800 };
+  const button = { ...window!.controls![0]!, rect: { x: 420, y: 340, width: 120, height: 40 } };
+  setDesktop({ windows: [{ ...window!, rect: moved, controls: [button] }] });
+  const result = await executeTool('workspace_replay', { scriptName: '点赞' });
+  expect(result).toMatchObject({ success: true, failed: 0 });
+  const acts = readDesktop().events.filter(({ type }) => type === 'click' || type === 'key');
+  expect(acts).toMatchObject([
+    { button: 'double', x: 480, y: 360, hwnd: 4242 },
+    { key: 'F4', change: 'down' },
+    { key: 'F4', change: 'up' },
+    { button: 'left', x: 480, y: 360 },
+  ]);
 });

@@ -1,0 +1,70 @@
+// Whatever ends a recording gives the desktop back: the menu's keys, and the screen below the picker.
+import { existsSync, writeFileSync } from 'node:fs';
+import { BrowserWindow } from 'electron';
+import { beforeEach, expect, it, vi } from 'vitest';
+import * as recorder from '../../../app/modules/main/recorder';
+import { isPicking } from '../../../app/modules/main/recorder/rpa-region-picker';
+import { _MENU_FLAG, S } from '../../../app/modules/main/recorder/state';
+
+const flags = globalThis as { __vqrRpaPanelOpen?: boolean };
+let mainWindow: BrowserWindow;
+
+beforeEach(() => {
+  mainWindow = new BrowserWindow();
+  recorder.init(mainWindow);
+  return async () => {
+    await recorder.closePanel();
+    mainWindow.destroy();
+  };
+});
+
+/** The recorder's open pages. */
+const openPages = () =>
+  BrowserWindow.getAllWindows()
+    .map(window => /renderer\/recorder\/([\w-]+)/.exec(window.webContents.getURL())?.[1])
+    .filter(Boolean);
+
+/** With a menu, the sheet over the whole screen and a popup, as they may all be open at once. */
+async function coverDesktop() {
+  recorder.openPanel();
+  // As a program that was killed would have left it.
+  writeFileSync(_MENU_FLAG, '1');
+  recorder.start();
+  expect(existsSync(_MENU_FLAG)).toBe(false);
+  recorder.beginAdhocRegion();
+  recorder._openKeycapWindow();
+  await vi.waitFor(() => expect(openPages()).toContain('region-picker'));
+  recorder.forceHamburger(1800, 1000, 'pick');
+  expect(existsSync(_MENU_FLAG)).toBe(true);
+}
+
+it.each([
+  ['the hook ends', () => S._session!.ps.kill(), ['panel', 'highlight'], true],
+  ['a person closes the panel', () => S._panel!.close(), [], false],
+  ['the panel closes itself', () => recorder.closePanel(), [], false],
+  ['the main window closes', () => mainWindow.close(), [], false],
+] as const)('when %s', async (_how, end, left, isRecording) => {
+  await coverDesktop();
+  expect(mainWindow.isMinimized()).toBe(true);
+  end();
+  await vi.waitFor(() => expect(openPages()).toEqual(left));
+  expect(existsSync(_MENU_FLAG)).toBe(false);
+  expect(isPicking()).toBe(false);
+  expect([recorder.isRecording(), flags.__vqrRpaPanelOpen]).toEqual([isRecording, isRecording]);
+});
+
+it('when the menu can no longer answer, or cannot be made', async () => {
+  recorder.start();
+  const { win } = recorder.forceHamburger(1800, 1000, 'waitact')!;
+  // Above the point and left of it, where the display ends.
+  expect(win.getBounds()).toEqual({ x: 1696, y: 792, width: 220, height: 204 });
+  const second = recorder.forceHamburger(5, 5, 'scrollcfg')!.win;
+  expect([win.isDestroyed(), existsSync(_MENU_FLAG)]).toEqual([true, true]);
+  second.webContents.emit('render-process-gone');
+  expect([second.isDestroyed(), existsSync(_MENU_FLAG), S._menuOpen]).toEqual([true, false, false]);
+
+  recorder.forceHamburger(5, 5, 'pick');
+  vi.spyOn(BrowserWindow.prototype, 'loadFile').mockRejectedValueOnce(new Error('no page'));
+  recorder.forceHamburger(5, 5, 'pick');
+  await vi.waitFor(() => expect(existsSync(_MENU_FLAG)).toBe(false));
+});
