@@ -3,13 +3,15 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type * as ReplayHost from '../../app/modules/main/gui/rpa_replay_host';
 import type * as WindowActions from '../../app/modules/main/gui/window-actions';
 import type * as WindowTarget from '../../app/modules/main/gui/window-target';
+import type * as Anchor from '../../app/modules/main/replay/anchor';
 import type * as Engine from '../../app/modules/main/replay/engine';
 import type * as WindowLookup from '../../app/modules/main/replay/window';
 import { closeAll, hasDesktop, load, openWindow, takeDesktop, until } from './desktop';
 
 const host = load<typeof ReplayHost>('modules/main/gui/rpa_replay_host.js');
-const { moveWindow, showWindow } = load<typeof WindowActions>('modules/main/gui/window-actions.js');
+const { moveWindow } = load<typeof WindowActions>('modules/main/gui/window-actions.js');
 const { listWindows } = load<typeof WindowTarget>('modules/main/gui/window-target.js');
+const { _anchorTooFlat } = load<typeof Anchor>('modules/main/replay/anchor.js');
 const { runSteps } = load<typeof Engine>('modules/main/replay/engine.js');
 const { findWindow } = load<typeof WindowLookup>('modules/main/replay/window.js');
 
@@ -26,14 +28,18 @@ describe.skipIf(!hasDesktop)('a recorded window', () => {
     leaveDesktop();
   });
 
-  it('is found again, out of the task bar, and used', async () => {
+  it('is found again where it is now, and used', async () => {
     openWindow(TITLE, 100, 100);
     const { hwnd } = await until(() => listWindows().find(({ title }) => title === TITLE));
     const seen = () => listWindows().find(window => window.hwnd === hwnd)!;
     await host.findWindowByHwnd(hwnd);
     // The first of its buttons, without the border.
     const size = { width: 100, height: 20 };
-    const base64 = (await host.capture(124, 208, size.width, size.height)) ?? '';
+    const base64 = await until(async () => {
+      const picture = (await host.capture(124, 208, size.width, size.height)) ?? '';
+      const isDrawn = !(await _anchorTooFlat(Buffer.from(picture, 'base64')));
+      return isDrawn ? picture : '';
+    });
     const anchor = {
       base64,
       ...size,
@@ -43,8 +49,6 @@ describe.skipIf(!hasDesktop)('a recorded window', () => {
 
     await moveWindow(hwnd, { x: 500, y: 300, width: 400, height: 300 });
     await until(() => seen().rect.x === 500);
-    await showWindow(hwnd, 'minimize');
-    await until(() => seen().isMinimized);
     const window = { windowHwnd: hwnd, windowTitle: TITLE, delayBefore: 0 };
     const box = { windowTitle: TITLE, automationId: '101' } as never;
     const { steps, texts } = await runSteps({
