@@ -12,6 +12,10 @@ const SOURCES = ['app', 'ai', 'scripts', 'standin'];
 /** Files of npm packages that the program hands out as they are. */
 const LIBRARY_FILES = { 'app/skills/media-helper/gsap.min.js': 'gsap/dist/gsap.min.js' };
 
+/** The front end that the development cloud serves, and where the program looks for its own copy of it. */
+const FRONT_END = 'standin/cloud/site/public';
+const FRONT_END_COPY = 'public';
+
 const HELPERS = 'app/native/bin';
 
 /**
@@ -26,7 +30,13 @@ function compile(project) {
   if (status !== 0) throw new Error(`${project} does not compile`);
 }
 
-/** Page scripts run in a page, preload scripts in front of one: neither can load a second module there. */
+/** What a source becomes: classic scripts lose the mark that tells them from modules. */
+const scriptOf = file => file.replace(/(\.script)?\.ts$/, '.js');
+
+/**
+ * Page scripts run in a page, preload scripts in front of one: neither can load a second module there. Classic scripts
+ * share the globals of their page, with those of the front end, too: each stays as it is, and sets what none declares.
+ */
 async function bundleScripts(files) {
   const { build } = await import('esbuild');
   const common = {
@@ -38,10 +48,15 @@ async function bundleScripts(files) {
     logLevel: 'warning',
   };
   const pages = files.filter(file => file.endsWith('.page.ts'));
+  const scripts = files.filter(file => file.endsWith('.script.ts'));
   const preloads = files.filter(file => file.endsWith('.preload.ts'));
   if (pages.length) await build({ ...common, entryPoints: pages, format: 'iife' });
   if (preloads.length)
     await build({ ...common, entryPoints: preloads, format: 'cjs', external: ['electron'] });
+  if (scripts.length) {
+    const entryPoints = scripts.map(file => ({ in: file, out: scriptOf(relative(root, file)).slice(0, -3) }));
+    await build({ ...common, entryPoints, bundle: false, tsconfigRaw: {} });
+  }
 }
 
 /** The program folder describes itself: the packaged program finds its name and version there, the heartbeat VERSION. */
@@ -62,7 +77,10 @@ export async function build() {
   );
   compile('tsconfig.json');
   compile('tsconfig.pages.json');
-  await bundleScripts(files.filter(file => /\.(page|preload)\.ts$/.test(file)).map(file => join(root, file)));
+  compile('tsconfig.scripts.json');
+  await bundleScripts(
+    files.filter(file => /\.(page|preload|script)\.ts$/.test(file)).map(file => join(root, file)),
+  );
   for (const file of files.filter(name => !name.endsWith('.ts'))) {
     const target = join(dist, file);
     mkdirSync(dirname(target), { recursive: true });
@@ -74,6 +92,8 @@ export async function build() {
   await buildHelpers(join(dist, HELPERS));
   const helpers = helperFiles.map(file => `${HELPERS}/${file}`);
   await removeStale([...files, ...Object.keys(LIBRARY_FILES), ...helpers]);
+  rmSync(join(dist, FRONT_END_COPY), { recursive: true, force: true });
+  cpSync(join(dist, FRONT_END), join(dist, FRONT_END_COPY), { recursive: true });
   writeProgramDescription();
 }
 
@@ -99,7 +119,7 @@ export async function removeStale(sources, folder = dist) {
   const expected = new Set(
     sources.flatMap(file => {
       if (!file.endsWith('.ts')) return [file];
-      const script = file.replace(/\.ts$/, '.js');
+      const script = scriptOf(file);
       return [script, `${script}.map`];
     }),
   );

@@ -9,13 +9,64 @@ export interface PickedFile {
   name: string;
 }
 
+/** The ball's settings and the media panel's, together in one file. */
+export interface BallConfig {
+  modelId?: string;
+  systemPrompt?: string;
+  /** Where the ball's tools work; empty for the default folder. */
+  workDir?: string;
+  permissionLevel: string;
+  moodDriven?: boolean;
+  humanizeMode?: string;
+  ttsVoice?: string;
+  anims?: Record<string, unknown> | null;
+  /** How opaque the answers' background is, in percent. */
+  bubbleBg?: number;
+  lastSessionId?: string;
+}
+
+export type PetState = 'idle' | 'hover' | 'typing' | 'working' | 'done';
+export type PetSchemeName = 'default' | 'custom';
+
+/** A picture or film that the pet shows. */
+export interface PetCard {
+  id: string;
+  type: 'image' | 'video';
+  name: string;
+  /** Empty for the program's own cards. */
+  path: string;
+  url?: string;
+}
+
+export type PetScheme = Record<PetState, PetCard[]>;
+
+export interface PetConfig {
+  mode: 'card';
+  active: PetSchemeName;
+  schemes: Record<PetSchemeName, PetScheme>;
+}
+
+/** A model as the ball's menu lists it. */
+export interface BallModel {
+  id: string;
+  name: string;
+  capabilities: { vision?: unknown; reasoning?: unknown };
+  displayGroup?: string;
+}
+
+export interface ApiInfo {
+  apiBase: string;
+  token: string;
+  user: unknown;
+}
+
 export interface RequestChannels {
   // Assistant ball, desktop mode and workspace panel
-  'assistant-ball-toggle': () => unknown;
-  'assistant-ball-show': () => unknown;
-  'assistant-ball-hide': () => unknown;
-  'assistant-ball-get-config': () => unknown;
-  'assistant-ball-set-config': (cfg?: unknown) => unknown;
+  'assistant-ball-toggle': () => boolean;
+  'assistant-ball-show': () => true;
+  'assistant-ball-hide': () => true;
+  'assistant-ball-get-config': () => BallConfig;
+  'assistant-ball-set-config': (cfg?: unknown) => BallConfig;
   'desktop-mode-enter': (workspaceWidth?: unknown) => unknown;
   'desktop-mode-exit': () => unknown;
   'select-workspace': () => { canceled: true } | { canceled: false; path: string };
@@ -27,15 +78,15 @@ export interface RequestChannels {
   'select-video-file': () => NothingPicked | ({ canceled: false } & PickedFile);
   'select-video-files': () => NothingPicked | { canceled: false; files: readonly PickedFile[] };
   // Assistant ball and overlay ruler
-  'assistant-ball-get-cloud-models': () => unknown;
-  'assistant-ball-get-models': () => unknown;
-  'assistant-ball-get-api-info': () => { apiBase: string; token: string; user: unknown };
-  'assistant-ball-context-menu': () => unknown;
-  'assistant-ball-get-pet-config': () => unknown;
-  'assistant-ball-set-pet-config': (cfg?: unknown) => unknown;
-  'assistant-ball-pick-pet-card': () => unknown;
-  'assistant-ball-pick-dir': () => unknown;
-  'assistant-ball-get-default-workdir': () => unknown;
+  'assistant-ball-get-cloud-models': () => BallModel[];
+  'assistant-ball-get-models': () => BallModel[];
+  'assistant-ball-get-api-info': () => ApiInfo;
+  'assistant-ball-context-menu': () => true;
+  'assistant-ball-get-pet-config': () => PetConfig;
+  'assistant-ball-set-pet-config': (cfg?: unknown) => PetConfig;
+  'assistant-ball-pick-pet-card': () => PetCard | null;
+  'assistant-ball-pick-dir': () => string;
+  'assistant-ball-get-default-workdir': () => string;
   'overlay-get-bounds': () => unknown;
   'overlay-get-screen-info': () => unknown;
 }
@@ -55,7 +106,7 @@ export interface OneWayChannels {
 
 export interface PushChannels {
   // Assistant ball and overlay ruler
-  'assistant-ball-apply-pet': (payload?: unknown) => void;
+  'assistant-ball-apply-pet': (pet: PetConfig) => void;
   'assistant-ball-open-settings': () => void;
   'overlay-bounds-changed': (payload?: unknown) => void;
 }

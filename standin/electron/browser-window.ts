@@ -213,6 +213,9 @@ export class BrowserWindow extends EventEmitter {
     Object.assign(this.wishes, { alwaysOnTop: flag, level: flag ? level : 'normal' });
   }
 
+  /** A browser window is never transparent. */
+  setBackgroundColor(_color: string): void {}
+
   setIgnoreMouseEvents(ignore: boolean): void {
     this.wishes.ignoresMouse = ignore;
   }

@@ -37,7 +37,7 @@ function show<Kind extends DialogKind, Options extends object>(kind: Kind, args:
 }
 
 /** Shows one of the browser's boxes over the window in use. */
-async function askPerson(box: 'alert' | 'confirm' | 'prompt', ...texts: unknown[]): Promise<unknown> {
+export async function askPerson(box: 'alert' | 'confirm' | 'prompt', ...texts: unknown[]): Promise<unknown> {
   const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
   if (!hasScreen || !window) return undefined;
   return window.webContents.executeJavaScript(`${box}(...${JSON.stringify(texts)})`);

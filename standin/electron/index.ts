@@ -10,6 +10,7 @@ export { clipboard, globalShortcut, Notification, shell } from './desktop';
 export { desktopCapturer } from './desktop-capturer';
 export { dialog } from './dialog';
 export { ipcMain } from './ipc-main';
+export { Menu } from './menu';
 export { screen } from './screen';
 export { net, protocol, session } from './session';
 export { webContents } from './web-contents';

@@ -1,4 +1,5 @@
 // The displays of the simulated desktop, as Electron measures them: each in pixels of its own scale.
+import { EventEmitter } from 'node:events';
 import type { Display, Rectangle, Screen } from 'electron';
 import { changeDesktop, holds, type Monitor, readDesktop } from '../desktop/state';
 
@@ -47,7 +48,8 @@ function displayOf({ monitor, bounds }: Placed): Display {
   return display as Display;
 }
 
-export const screen = {
+/** Whoever changes the simulated displays emits the event for it. */
+export const screen = Object.assign(new EventEmitter(), {
   getPrimaryDisplay: () => displayOf(placeAll()[0]!),
   getAllDisplays: () => placeAll().map(displayOf),
   getDisplayNearestPoint({ x, y }) {
@@ -77,7 +79,7 @@ export const screen = {
       y: monitor.bounds.y + Math.round((y - bounds.y) * monitor.scaleFactor),
     };
   },
-} satisfies Partial<Screen>;
+} satisfies Partial<Screen>);
 
 /** On a person's screen, the browser knows how large it is. */
 export const setScreenSize = ([width, height]: [number, number]): void =>

@@ -1,8 +1,13 @@
 // Lets the user choose a file or a folder.
 import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
+import { isLive } from '../../../common/live-window';
+
+/** Over its owner while that can carry a dialog, else by itself. */
+export const showOpenDialog = (owner: BrowserWindow, options: OpenDialogOptions) =>
+  isLive(owner) ? dialog.showOpenDialog(owner, options) : dialog.showOpenDialog(options);
 
 export async function pickPath(owner: BrowserWindow, options: OpenDialogOptions) {
-  const { canceled, filePaths } = await dialog.showOpenDialog(owner, options);
+  const { canceled, filePaths } = await showOpenDialog(owner, options);
   const [path] = filePaths;
   return canceled || path === undefined
     ? ({ canceled: true } as const)

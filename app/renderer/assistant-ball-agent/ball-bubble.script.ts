@@ -1,0 +1,162 @@
+// The answers above the quick-ask box, whose window grows with them, and the images that go with a question.
+
+const BUBBLES_BOTTOM = 128;
+const BUBBLES_MAX_HEIGHT = 440;
+const BUBBLES_MARGIN = 24;
+const TALLEST = 600;
+const QUICK_BOTTOM = 76;
+const QUICK_HEIGHT = 136;
+
+const showsAnswers = () => !__ab.bubblesEl.hidden && __ab.bubblesEl.childElementCount > 0;
+
+function fitBubbleBounds(): void {
+  const setBounds = vqr()?.setBounds;
+  if (!showsAnswers() || ballUI.isPanelOpen() || !setBounds) return;
+  const content = Math.min(__ab.bubblesEl.scrollHeight, BUBBLES_MAX_HEIGHT);
+  const wanted = Math.min(TALLEST, Math.max(__ab.BUBBLE_H, BUBBLES_BOTTOM + content + BUBBLES_MARGIN));
+  const current = Math.round(innerHeight) || wanted;
+  // An answer that is being written must not make the window tremble.
+  const target = __ab.running ? Math.max(wanted, current) : wanted;
+  if (target === current) return;
+  __ab._lastFitH = target;
+  if (!__ab.running) setBounds(__ab.BUBBLE_W, target);
+  else __ab._fitRaf ||= requestAnimationFrame(growBubbles);
+}
+
+/** Two pixels a frame near the target, up to twelve when the window lags far behind. */
+function growBubbles(): void {
+  __ab._fitRaf = 0;
+  const target = __ab._lastFitH;
+  const current = Math.round(innerHeight);
+  if (__ab.bubblesEl.hidden || !target || current === target) return;
+  const gap = Math.abs(target - current);
+  const step = Math.min(gap, gap > 100 ? Math.min(12, Math.ceil(gap / 12)) : 2);
+  const height = target > current ? current + step : current - step;
+  vqr()?.setBounds?.(__ab.BUBBLE_W, height);
+  if (height !== target) __ab._fitRaf = requestAnimationFrame(growBubbles);
+}
+
+function showBubbles(): void {
+  __ab.bubblesEl.hidden = false;
+  __ab._lastFitH = 0;
+  ballUI.setBubbleOpen(true);
+  vqr()?.setBounds?.(__ab.BUBBLE_W, __ab.BUBBLE_H);
+}
+
+/** Ends a question that did not reach the engine. */
+function finishBubble(): void {
+  setBallRunning(false);
+  ballUI.setPetState('done');
+  showRunning(__ab.quickSend, false);
+  ballUI.setBubbleOpen(false);
+  ballUI.showQuick();
+  fitBubbleBounds();
+}
+
+/** By the engine where that can, else by the ball itself. */
+function renderBubble(role: 'user' | 'ai', text: string) {
+  if (role !== 'user' && typeof addAssistantMessage !== 'undefined') {
+    try {
+      __VQR_CHAT_MESSAGES_EL = __ab.bubblesEl;
+      return addAssistantMessage(text);
+    } catch {}
+  }
+  const item = abCreate('div', { className: `ab-bubble-item ${role} rendered-md` }, text);
+  try {
+    if (typeof renderMarkdown !== 'undefined') item.innerHTML = renderMarkdown(text);
+  } catch {}
+  __ab.bubblesEl.append(abCreate('div', { className: `ab-bubble-row ${role}` }, item));
+}
+
+function addBubble(role: 'user' | 'ai', text: string): void {
+  renderBubble(role, text);
+  __ab.bubblesEl.scrollTop = __ab.bubblesEl.scrollHeight;
+  trimBubbles();
+  fitBubbleBounds();
+}
+
+function trimBubbles(): void {
+  while (__ab.bubblesEl.childElementCount > __ab.BUBBLE_MAX_ROWS) __ab.bubblesEl.firstElementChild!.remove();
+}
+
+function refreshQuickBounds() {
+  const setBounds = vqr()?.setBounds;
+  if (!setBounds || !ballUI.isQuickOpen()) return;
+  if (showsAnswers()) return fitBubbleBounds();
+  const height =
+    __ab.quickAttachments.length > 0
+      ? Math.ceil(QUICK_BOTTOM + __ab.quickWrap.getBoundingClientRect().height + 8)
+      : QUICK_HEIGHT;
+  setBounds(__ab.BUBBLE_W, height);
+}
+
+/** One small picture for each attachment, with a button that takes it out of the list. */
+const attachmentPills = (attachments: BallAttachment[], redraw: () => void) =>
+  attachments.map(attachment => {
+    const remove = () => {
+      attachments.splice(attachments.indexOf(attachment), 1);
+      redraw();
+    };
+    return abCreate(
+      'span',
+      { className: 'ab-quick-pill' },
+      abCreate('img', { src: attachment.data, alt: attachment.name }),
+      abCreate('button', { type: 'button', title: '移除', onclick: remove }, '✕'),
+    );
+  });
+
+function renderQuickPills(): void {
+  __ab.quickPills.replaceChildren(...attachmentPills(__ab.quickAttachments, renderQuickPills));
+  refreshQuickBounds();
+}
+
+function clearQuickAttachments(): void {
+  __ab.quickAttachments = [];
+  renderQuickPills();
+}
+
+function readImage(file: File, take: (data: string) => void): void {
+  const reader = new FileReader();
+  reader.onload = () => take(reader.result as string);
+  reader.readAsDataURL(file);
+}
+
+function bindQuickPaste(): void {
+  __ab.quickInput.addEventListener('paste', event => {
+    const images = [...(event.clipboardData?.items ?? [])]
+      .filter(({ kind, type }) => kind === 'file' && type.startsWith('image/'))
+      .map(item => item.getAsFile())
+      .filter(file => file !== null);
+    if (images.length === 0) return;
+    event.preventDefault();
+    for (const file of images) {
+      const name = file.name || `pasted.${file.type.split('/')[1] || 'png'}`;
+      readImage(file, data => {
+        __ab.quickAttachments.push({ source: 'inline', data, mime: file.type, name });
+        renderQuickPills();
+      });
+    }
+  });
+}
+
+function bindImgBtn(): void {
+  __ab.imgBtn.addEventListener('click', () => {
+    const chooser = abCreate('input', { type: 'file', accept: 'image/*', multiple: true });
+    chooser.addEventListener('change', () => {
+      for (const file of chooser.files ?? []) {
+        const { type: mime, name, size } = file;
+        readImage(file, data => {
+          __ab.attachments.push({ source: 'upload', data, mime, name, size });
+          renderImgPreview();
+        });
+      }
+    });
+    chooser.click();
+  });
+}
+
+function renderImgPreview(): void {
+  _attachments = __ab.attachments;
+  __ab.imgPreview.hidden = __ab.attachments.length === 0;
+  __ab.imgPreview.replaceChildren(...attachmentPills(__ab.attachments, renderImgPreview));
+}

@@ -1,0 +1,230 @@
+// The panel's settings, the editor of the desktop pet, and the start of the page.
+
+const ARMED_MS = 3000;
+const MESSAGE_MS = 2500;
+
+function closeDrawers(): void {
+  __ab.sessionsDrawer.hidden = true;
+  __ab.settingsDrawer.hidden = true;
+}
+
+/** Of several buttons or tiles, those that the test picks carry the class. */
+function mark(selector: string, className: string, isMarked: (element: HTMLElement) => boolean): void {
+  for (const element of document.querySelectorAll<HTMLElement>(selector)) {
+    element.classList.toggle(className, isMarked(element));
+  }
+}
+
+function openSettings(): void {
+  __ab.settingsDrawer.hidden = false;
+  __ab.sessionsDrawer.hidden = true;
+  loadPetConfig();
+}
+
+function bindSettings(): void {
+  __ab.settingsBtn.addEventListener('click', openSettings);
+  vqr()?.onOpenSettings?.(() => {
+    ballUI.openPanel();
+    openSettings();
+  });
+  __ab.settingsClose.addEventListener('click', closeDrawers);
+  __ab.saveSettingsBtn.addEventListener('click', () => {
+    persistConfig();
+    closeDrawers();
+  });
+  __ab.pickDirBtn.addEventListener('click', async () => {
+    try {
+      const path = await vqr()?.pickDir?.();
+      if (path) __ab.workDirInput.value = path;
+    } catch {}
+  });
+  __ab.bubbleBgRange.addEventListener('input', () => applyBubbleBg(__ab.bubbleBgRange.value));
+  __ab.bubbleBgRange.addEventListener('change', persistConfig);
+  for (const tab of document.querySelectorAll<HTMLElement>('.ab-set-tab')) {
+    tab.addEventListener('click', () => {
+      mark('.ab-set-tab', 'active', other => other === tab);
+      $('abTabBasic').hidden = tab.dataset['tab'] !== 'basic';
+      $('abTabPet').hidden = tab.dataset['tab'] !== 'pet';
+    });
+  }
+}
+
+function showPetMsg(text: string): void {
+  const line = $('abPetMsg');
+  line.textContent = text;
+  setTimeout(() => {
+    if (line.textContent === text) line.textContent = '';
+  }, MESSAGE_MS);
+}
+
+/** The pet under edit, whole: every scheme is there. */
+function ensurePetDraft(): PetConfig {
+  const { mode = 'card', active = __ab.petScheme, schemes, ...others } = __ab.petDraft ?? {};
+  const { default: own = emptyStates(), custom = emptyStates() } = schemes ?? {};
+  __ab.petDraft = { ...others, mode, active, schemes: { ...schemes, default: own, custom } };
+  return __ab.petDraft;
+}
+
+const shownScheme = () => ensurePetDraft().schemes[__ab.petScheme];
+
+function selectPetCard(id: string | null, state: PetState | null): void {
+  __ab.petSelectedId = id;
+  __ab.petSelectedState = state;
+}
+
+const isSelectedTile = ({ dataset }: HTMLElement) =>
+  dataset['id'] === __ab.petSelectedId && dataset['state'] === __ab.petSelectedState;
+
+function petTile({ id, type, name, url, path }: PetCard, state: PetState): HTMLElement {
+  const src = url || path;
+  const picture =
+    type === 'video'
+      ? abCreate('video', { src, muted: true, loop: true, autoplay: true, playsInline: true })
+      : abCreate('img', { src, alt: name });
+  const tile = abCreate('button', { type: 'button', className: 'ab-pet-card', title: name }, picture);
+  Object.assign(tile.dataset, { id, state });
+  tile.classList.toggle('selected', isSelectedTile(tile));
+  tile.addEventListener('click', () => {
+    if (isSelectedTile(tile)) selectPetCard(null, null);
+    else selectPetCard(id, state);
+    mark('.ab-pet-card', 'selected', isSelectedTile);
+  });
+  return tile;
+}
+
+function renderPetGrid(state: PetState): void {
+  const grid = document.querySelector(`.ab-pet-grid[data-state="${state}"]`);
+  const tiles = (shownScheme()[state] ?? []).map(card => petTile(card, state));
+  const placeholder = abCreate('span', { className: 'ab-pet-none' }, '尚未上传卡片');
+  grid?.replaceChildren(...(tiles.length > 0 ? tiles : [placeholder]));
+}
+
+function renderAllPetGrids(): void {
+  for (const state of __ab.STATES) renderPetGrid(state);
+}
+
+function showPetScheme(scheme: PetSchemeName): void {
+  __ab.petScheme = scheme;
+  mark('.ab-pet-scheme', 'active', ({ dataset }) => dataset['scheme'] === scheme);
+  selectPetCard(null, null);
+  renderAllPetGrids();
+}
+
+async function loadPetConfig(): Promise<void> {
+  const getPetConfig = vqr()?.getPetConfig;
+  if (!getPetConfig) return renderAllPetGrids();
+  try {
+    __ab.petDraft = (await getPetConfig()) || {
+      mode: 'card',
+      active: 'default',
+      schemes: { default: emptyStates(), custom: emptyStates() },
+    };
+    showPetScheme(ensurePetDraft().active === 'custom' ? 'custom' : 'default');
+  } catch {
+    renderAllPetGrids();
+  }
+}
+
+async function addPetCard(state: PetState): Promise<void> {
+  try {
+    const card = await vqr()?.pickPetCard?.();
+    if (!card?.id) return;
+    const scheme = shownScheme();
+    scheme[state] = [...(scheme[state] ?? []), card];
+    renderPetGrid(state);
+  } catch {}
+}
+
+async function savePet(): Promise<void> {
+  const setPetConfig = vqr()?.setPetConfig;
+  if (!setPetConfig) return;
+  const draft = Object.assign(ensurePetDraft(), { mode: 'card', active: __ab.petScheme });
+  try {
+    const saved = await setPetConfig(draft);
+    showPetMsg('已保存');
+    ballUI.applyPetConfig(saved || draft);
+  } catch {
+    showPetMsg('保存失败');
+  }
+}
+
+/** The selected card; without one the whole scheme, after a second press. */
+function deletePetCards(): void {
+  const scheme = shownScheme();
+  const { petSelectedId, petSelectedState } = __ab;
+  if (petSelectedId && petSelectedState) {
+    scheme[petSelectedState] = scheme[petSelectedState].filter(({ id }) => id !== petSelectedId);
+    selectPetCard(null, null);
+    renderAllPetGrids();
+    showPetMsg('已删除选中卡片');
+  } else if (__ab.petResetArmed) {
+    Object.assign(scheme, emptyStates());
+    __ab.petResetArmed = false;
+    renderAllPetGrids();
+    showPetMsg('已清空当前套系');
+  } else {
+    __ab.petResetArmed = true;
+    showPetMsg('再点一次「删除」将清空当前套系全部卡片');
+    setTimeout(() => {
+      __ab.petResetArmed = false;
+    }, ARMED_MS);
+  }
+}
+
+function bindPetSettings(): void {
+  for (const button of document.querySelectorAll<HTMLElement>('.ab-pet-scheme')) {
+    button.addEventListener('click', () => showPetScheme(button.dataset['scheme'] as PetSchemeName));
+  }
+  for (const button of document.querySelectorAll<HTMLElement>('.ab-pet-add')) {
+    button.addEventListener('click', () => addPetCard(button.dataset['state'] as PetState));
+  }
+  $('abPetSave').addEventListener('click', savePet);
+  $('abPetDelete').addEventListener('click', deletePetCards);
+  for (const input of [__ab.inputEl, __ab.quickInput]) {
+    input.addEventListener('input', () => ballUI.setPetState(input.value.trim() ? 'typing' : 'idle'));
+  }
+}
+
+/** Login and media engines are the main window's. */
+async function loadMainPage(): Promise<void> {
+  try {
+    const info = await vqr()?.getApiInfo?.();
+    if (!info) return;
+    API = info.apiBase || '';
+    token = info.token || '';
+    if (info.user) user = info.user;
+    if (typeof VQRMediaPick === 'undefined' || !VQRMediaPick.load) return;
+    await VQRMediaPick.load();
+    if (__ab.ballModelKind !== 'text') renderBallModelList(__ab.ballModelKind);
+    updateBallModelLabel();
+  } catch {}
+}
+
+function init(): void {
+  // First, so that the first message is rendered into the ball's own elements.
+  initMainChainAdapter();
+  loadDefaultWorkDir();
+  loadConfig(() => {
+    loadModels();
+    loadMainPage();
+    resumeLastSession();
+  });
+
+  bindImgBtn();
+  bindSettings();
+  bindBallModelMenu();
+  bindPetSettings();
+  bindQuick();
+  bindQuickPaste();
+
+  __ab.inputEl.addEventListener('keydown', event => {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    send();
+  });
+  __ab.sendBtn.addEventListener('click', send);
+}
+
+__ab.sessionsBtn.addEventListener('click', openSessions);
+__ab.newSessionBtn.addEventListener('click', newSession);
+__abTryInit();

@@ -1,0 +1,174 @@
+// The ball's conversations: the cloud service keeps them, the page knows the current one.
+
+function newSessionId(): string {
+  const random = Math.floor(Math.random() * 1_000_000).toString(36);
+  __ab.currentSessionId = `ball_${Date.now()}_${random}`;
+  return __ab.currentSessionId;
+}
+
+const ballConversation = (): BallConversation => ({
+  type: 'task',
+  targetId: __ab.currentSessionId ?? newSessionId(),
+  name: '悬浮助手',
+});
+
+function ballToast(kind: 'warning' | 'success' | 'info', text: string): void {
+  if (typeof showToast !== 'undefined') showToast(kind, text);
+}
+
+/** A word of the ball's own in the panel. */
+function sayInPanel(text: string): void {
+  if (typeof addAssistantMessage === 'undefined') return;
+  __VQR_CHAT_MESSAGES_EL = __ab.messagesEl;
+  addAssistantMessage(text);
+}
+
+interface CloudReply {
+  ok?: boolean;
+  sessions?: { session_id: string; preview?: string; last_at?: string }[];
+  messages?: { role: string; content: string }[];
+}
+
+/** Login and address are those of the main window at this very moment. */
+async function ballRequest(path: string, init: RequestInit = {}): Promise<Response> {
+  const bridge = vqr();
+  const [base = '', login = ''] = await Promise.all([bridge?.getApiBase?.(), bridge?.getToken?.()]);
+  const headers = {
+    Authorization: `Bearer ${login}`,
+    'x-desktop-client': 'vqr-desktop/ball',
+    ...init.headers,
+  };
+  return fetch(base.replace(/\/$/, '') + path, { ...init, headers });
+}
+
+async function askForSessions(id?: string, method = 'GET'): Promise<CloudReply> {
+  const path = `/api/desktop/ball-sessions${id === undefined ? '' : `/${encodeURIComponent(id)}`}`;
+  const response = await ballRequest(path, { method });
+  return response.json();
+}
+
+/** A new session begins a new conversation on the server; an opened one goes on with its own. */
+function syncBallTaskSession(): void {
+  if (typeof _taskSessionId === 'undefined') return;
+  const id = __ab.currentSessionId ?? '';
+  const known = typeof _taskIdToSession === 'undefined' ? {} : _taskIdToSession;
+  _taskSessionId = (known instanceof Map ? known.get(id) : known[id]) || '';
+}
+
+function clearPanel(): void {
+  if (typeof messages !== 'undefined') messages.length = 0;
+  __ab.messagesEl.replaceChildren();
+  __ab.sessionsDrawer.hidden = true;
+  __ab.settingsDrawer.hidden = true;
+}
+
+function newSession(): void {
+  newSessionId();
+  clearPanel();
+  currentConversation = ballConversation();
+  syncBallTaskSession();
+  sayInPanel('新对话已开始，有什么可以帮你的？');
+}
+
+function openSessions(): void {
+  loadSessionList();
+  __ab.sessionsDrawer.hidden = false;
+  __ab.settingsDrawer.hidden = true;
+}
+
+const PREVIEW_LENGTH = 40;
+const MENU_MS = 4000;
+
+/** Deleting takes two clicks, and the second soon after the first. */
+function toggleSessionMenu(item: HTMLElement, id: string) {
+  const open = item.querySelector('.ab-session-menu');
+  if (open) return open.remove();
+  const remove = abCreate('button', { type: 'button', className: 'ab-session-menu-item' }, '🗑 删除会话');
+  remove.addEventListener('click', event => {
+    event.stopPropagation();
+    deleteSession(id);
+  });
+  const menu = abCreate('div', { className: 'ab-session-menu' }, remove);
+  item.append(menu);
+  setTimeout(() => menu.remove(), MENU_MS);
+}
+
+function sessionItem({ session_id: id, preview, last_at }: NonNullable<CloudReply['sessions']>[number]) {
+  const more = abCreate('button', { type: 'button', className: 'ab-session-more', title: '更多' }, '⋮');
+  const item = abCreate(
+    'div',
+    { className: 'ab-session-item', onclick: () => void loadSession(id) },
+    abCreate(
+      'button',
+      { type: 'button', className: 'ab-session-preview' },
+      (preview || '(空)').slice(0, PREVIEW_LENGTH),
+    ),
+    abCreate('div', { className: 'ab-session-time' }, last_at ?? ''),
+    more,
+  );
+  more.addEventListener('click', event => {
+    event.stopPropagation();
+    toggleSessionMenu(item, id);
+  });
+  return item;
+}
+
+async function loadSessionList(): Promise<void> {
+  if (!vqr()) return;
+  try {
+    const { sessions = [] } = await askForSessions();
+    const items = sessions.map(sessionItem);
+    $('abSessionsList').replaceChildren(
+      ...(items.length > 0 ? items : [abCreate('div', { className: 'ab-empty' }, '暂无历史对话')]),
+    );
+  } catch {}
+}
+
+async function deleteSession(id: string): Promise<void> {
+  if (!vqr() || !id) return;
+  const { ok } = await askForSessions(id, 'DELETE').catch((): CloudReply => ({}));
+  if (ok !== true) return ballToast('warning', '删除失败，请重试');
+  if (id === __ab.currentSessionId) newSession();
+  ballToast('success', '已删除会话');
+  loadSessionList();
+}
+
+async function loadSession(id: string): Promise<void> {
+  __ab.currentSessionId = id;
+  clearPanel();
+  __VQR_CHAT_MESSAGES_EL = __ab.messagesEl;
+  syncBallTaskSession();
+  if (typeof loadTaskHistory !== 'undefined') {
+    currentConversation = ballConversation();
+    await loadTaskHistory(id);
+    return;
+  }
+  try {
+    const { messages: stored = [] } = await askForSessions(id);
+    if (stored.length === 0) return sayInPanel('（此对话暂无消息）');
+    for (const { role, content } of stored) {
+      if (role !== 'user') sayInPanel(content);
+      else if (typeof addUserMessage !== 'undefined') addUserMessage(content, null, null);
+    }
+  } catch {
+    sayInPanel('加载会话失败');
+  }
+}
+
+async function resumeLastSession(): Promise<void> {
+  if (!vqr()) return;
+  const { sessions = [] } = await askForSessions().catch((): CloudReply => ({}));
+  // Who has asked something meanwhile stays where they asked it.
+  if (__ab.running) return;
+  const last = sessions.find(({ session_id }) => session_id === __ab.config.lastSessionId) ?? sessions[0];
+  if (last) await loadSession(last.session_id);
+  else sayInPanel('嗨，我是你的悬浮助手小企鹅 🐧 可以直接聊天，也能调用工具帮你做很多事。');
+}
+
+/** Shows also what was asked in the quick box meanwhile. */
+function refreshPanelOnOpen(): void {
+  if (!vqr()) return;
+  loadModels();
+  if (__ab.running) ballToast('info', 'AI 正在回复中…');
+  loadSession(__ab.currentSessionId ?? newSessionId());
+}
