@@ -78,6 +78,7 @@ export async function build() {
   compile('tsconfig.json');
   compile('tsconfig.pages.json');
   compile('tsconfig.scripts.json');
+  compile('tsconfig.front-end.json');
   await bundleScripts(
     files.filter(file => /\.(page|preload|script)\.ts$/.test(file)).map(file => join(root, file)),
   );

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { extname, join, sep } from 'node:path';
 import { answerConversationCall } from './conversations';
 import { answerGroupCall } from './groups';
+import { answerTaskCall, streamTask, takeResults } from './tasks';
 
 const SITE = join(__dirname, 'site');
 /** The group chat's page ships with the program; here it is reachable like any other page. */
@@ -58,15 +59,18 @@ const CALLS: Record<string, (request: ReceivedRequest) => Answer> = {
   'GET /api/desktop/tools': () => [200, { tools: [] }],
 };
 
+const isLoggedIn = ({ headers }: ReceivedRequest) => headers.authorization === `Bearer ${TOKEN}`;
+
 function answerCall(request: ReceivedRequest): Answer {
   const name = `${request.method} ${request.path}`;
   const open = OPEN_CALLS[name];
   if (open) return open();
-  if (request.headers.authorization !== `Bearer ${TOKEN}`) return [401, { error: '登录已失效' }];
+  if (!isLoggedIn(request)) return [401, { error: '登录已失效' }];
   const call = CALLS[name];
   if (call) return call(request);
-  const own = answerGroupCall(request) ?? answerConversationCall(request);
+  const own = answerGroupCall(request) ?? answerConversationCall(request) ?? answerTaskCall(request);
   if (own) return own;
+  if (request.path === '/api/desktop/execute-result') takeResults(request.body);
   if (request.method === 'POST' && request.path.startsWith('/api/desktop/')) {
     return [200, { ok: true, received: request.body }];
   }
@@ -143,6 +147,9 @@ export async function startCloud({ port = 0 } = {}): Promise<Cloud> {
     };
     if (!/^\/api\/(groups|conversations)/.test(path)) received.push(call);
     const refusal = refusals.get(path);
+    if (path === '/api/desktop/task-chat' && !refusal && isLoggedIn(call)) {
+      return streamTask(call.body, response);
+    }
     const [status, body] = refusal ? [refusal, { error: `状态 ${refusal}` }] : answerCall(call);
     response.writeHead(status, { 'Content-Type': JSON_TYPE }).end(JSON.stringify(body));
   }

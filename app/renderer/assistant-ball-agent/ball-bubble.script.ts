@@ -28,7 +28,9 @@ function growBubbles(): void {
   __ab._fitRaf = 0;
   const target = __ab._lastFitH;
   const current = Math.round(innerHeight);
-  if (__ab.bubblesEl.hidden || !target || current === target) return;
+  // The panel, and the ball by itself, have sizes of their own.
+  const isElsewhere = ballUI.isPanelOpen() || !(__ab.running || ballUI.isQuickOpen());
+  if (__ab.bubblesEl.hidden || isElsewhere || !target || current === target) return;
   const gap = Math.abs(target - current);
   const step = Math.min(gap, gap > 100 ? Math.min(12, Math.ceil(gap / 12)) : 2);
   const height = target > current ? current + step : current - step;

@@ -32,7 +32,19 @@ async function createFoot(userName: string): Promise<HTMLElement> {
   );
 }
 
+/** The assistant ball offers them, too. */
+const MODELS = [
+  { id: 'deepseek-v4-flash', name: 'DeepSeek', capabilities: {} },
+  { id: 'doubao-seed-2-0-lite-260428', name: 'Doubao', capabilities: { vision: true } },
+];
+
 const createLinks = () => [
+  create(
+    'button',
+    { type: 'button', className: 'link', onclick: () => desktop.toggleAssistantBall() },
+    icon('ball'),
+    '悬浮助手',
+  ),
   create('button', { type: 'button', className: 'link', onclick: openCockpit }, icon('shield'), '驾驶舱'),
   create(
     'button',
@@ -61,6 +73,7 @@ function createStepComposer(tools: ToolSchema[], token: string): HTMLElement {
 }
 
 async function start(): Promise<void> {
+  Object.assign(window, { availableModels: MODELS });
   const { token, user } = await signIn();
   const tools = (await desktop.getToolSchemas()) as ToolSchema[];
   watchProgress(access, () => currentConversation().messages, reveal);

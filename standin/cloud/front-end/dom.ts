@@ -42,6 +42,7 @@ const ICONS = {
   stop: 'M5 5h6v6H5z',
   send: 'M8 13V3.5M4 7.5l4-4 4 4',
   chevron: 'M4.5 6.5L8 10l3.5-3.5',
+  ball: 'M8 2a6 6 0 1 0 0 12A6 6 0 0 0 8 2M5.5 9.2c1.2 1.9 3.8 1.9 5 0M6 6.2v.6M10 6.2v.6',
   shield: 'M8 2l5 2v4c0 3-2.2 5-5 6-2.8-1-5-3-5-6V4z',
   folder: 'M2 4.5h4.5L8 6h6v7H2z',
   tool: 'M3 4l4 4-4 4M8.5 12H13',

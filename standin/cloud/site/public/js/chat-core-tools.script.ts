@@ -1,0 +1,47 @@
+// The agent's tool steps: shown, run on the desktop, and reported to the cloud.
+
+interface ToolRun {
+  execute_id: string;
+  instructions: { steps: { id: string; type: string; params: Record<string, unknown> }[] };
+}
+
+const BEAT_MS = 15_000;
+
+function showToolStep(type: string, params: Record<string, unknown>, mark: string, target: HTMLElement) {
+  const step = document.createElement('div');
+  step.className = 'tool-step';
+  const subject = Object.values(params).find(value => typeof value === 'string') ?? '';
+  const show = (state: string) => {
+    step.textContent = `${state} ${type} · ${subject}`;
+  };
+  show(mark);
+  target.append(step);
+  return show;
+}
+
+async function runTools({ execute_id, instructions }: ToolRun, sessionId: string, target: HTMLElement) {
+  const desktop = window.vqrDesktop;
+  if (!desktop) return;
+  const { steps } = instructions;
+  const shown = steps.map(({ type, params }) => showToolStep(type, params, '⏳', target));
+  smartScrollToBottom(target);
+  const beat = setInterval(() => desktop.heartbeat(API, token, execute_id), BEAT_MS);
+  const workspace_dir = (typeof _getActiveSandbox !== 'undefined' && _getActiveSandbox()?.path) || '';
+  try {
+    const { results } = await desktop.executeTool({
+      execute_id,
+      session_id: sessionId,
+      convKey: sessionId,
+      permission_level: 'workspace-write',
+      workspace_dir,
+      instructions,
+    });
+    const tool_results = results.map((raw, index) => {
+      shown[index]!(raw.success === false ? '✕' : '✓');
+      return { tool_call_id: steps[index]!.id, tool_name: raw.type, raw };
+    });
+    await desktop.reportResult(API, token, { execute_id, session_id: sessionId, tool_results });
+  } finally {
+    clearInterval(beat);
+  }
+}

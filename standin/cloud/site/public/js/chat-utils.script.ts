@@ -1,0 +1,30 @@
+// Texts as HTML: what a model wrote is formatted, and nothing else of it takes effect.
+
+const SAFE_ADDRESS = /^(https?|mailto):/i;
+const SAFE_IMAGE = /^(https?|data|file|localfile):/i;
+
+const escapeText = (text: string) => {
+  const element = document.createElement('i');
+  element.textContent = text;
+  return element.innerHTML.replaceAll('"', '&quot;');
+};
+
+let markdown: InstanceType<(typeof marked)['Marked']> | undefined;
+
+function renderMarkdown(text: string): string {
+  markdown ??= new marked.Marked({
+    breaks: true,
+    renderer: {
+      html: ({ text: html }) => escapeText(html),
+      link({ href, tokens }) {
+        const inner = this.parser.parseInline(tokens);
+        return SAFE_ADDRESS.test(href) ? `<a href="${escapeText(href)}" target="_blank">${inner}</a>` : inner;
+      },
+      image: ({ href, text: name }) =>
+        SAFE_IMAGE.test(href)
+          ? `<img src="${escapeText(href)}" alt="${escapeText(name)}">`
+          : escapeText(name),
+    },
+  });
+  return markdown.parse(text) as string;
+}
