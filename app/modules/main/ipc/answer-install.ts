@@ -13,11 +13,15 @@ export async function orFailure<Reply>(work: () => Reply | Promise<Reply>): Prom
   }
 }
 
+/** For work that answers what the reply holds beside its success. */
+export const answerWith = <Content extends object>(work: () => Content | Promise<Content>) =>
+  orFailure(async () => ({ success: true as const, ...(await work()) }));
+
 /** For work of which nothing is to be told but that it is done. */
 export const done = (work: () => unknown): Promise<SuccessReply> =>
-  orFailure(async () => {
+  answerWith(async () => {
     await work();
-    return { success: true as const };
+    return {};
   });
 
 export const answerInstall = <Reply>(

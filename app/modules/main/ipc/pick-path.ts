@@ -13,3 +13,9 @@ export async function pickPath(owner: BrowserWindow, options: OpenDialogOptions)
     ? ({ canceled: true } as const)
     : ({ canceled: false, path } as const);
 }
+
+/** Empty when the user chose none. */
+export async function pickFolder(owner: BrowserWindow, title: string): Promise<string> {
+  const picked = await pickPath(owner, { title, properties: ['openDirectory', 'createDirectory'] });
+  return picked.canceled ? '' : picked.path;
+}

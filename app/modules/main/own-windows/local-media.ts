@@ -38,6 +38,9 @@ export const declareLocalFileScheme = () =>
 export const registerLocalFileProtocol = (writeLog: WriteLog) =>
   protocol.handle(SCHEME, request => serveLocalFile(request, writeLog));
 
+export const localFileAddress = (path: string) =>
+  `${SCHEME}://video/?p=${encodeURIComponent(path.replaceAll('\\', '/'))}`;
+
 /** The path is the query's `p`; in older addresses it follows the scheme directly. */
 function pathOf(address: string): string {
   const fromQuery = URL.canParse(address) && new URL(address).searchParams.get('p');
