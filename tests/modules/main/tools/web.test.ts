@@ -1,3 +1,4 @@
+// Linux only: its certificates are made with openssl.
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer, globalAgent } from 'node:https';
