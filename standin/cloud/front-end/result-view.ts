@@ -3,7 +3,7 @@ import type { StepResult } from '../../../app/common/tool-types';
 import { create } from './dom';
 
 /** Where tools put the text that matters, the most telling first. */
-const TEXT_FIELDS = ['content', 'output', 'result', 'summary', 'path'];
+const TEXT_FIELDS = ['content', 'output', 'text', 'result', 'summary', 'path'];
 
 const asJson = (value: unknown) => JSON.stringify(value, null, 2);
 
@@ -14,10 +14,11 @@ export const plain = (text: unknown) => (typeof text === 'string' ? text.replace
 const firstSentence = (text: string) =>
   /^[^\n。！？]*[。！？]?/.exec(text.replace(/^\p{Extended_Pictographic}\uFE0F?\s*/u, ''))![0];
 
-/** A failure comes as a text or as a record with a message. */
-function failureOf({ error, code }: StepResult): string {
+/** A failure comes as a text or as a record with a message. Where that says nothing, a note may tell more. */
+function failureOf({ error, code, note }: StepResult): string {
   if (code === 'CANCELLED') return '';
-  return plain((error as { message?: string } | null)?.message ?? error);
+  const message = plain((error as { message?: string } | null)?.message ?? error);
+  return message === '执行失败' ? plain(note) || message : message;
 }
 
 /** Files, matches or processes: one a line, with what can be said of each in a word. */
