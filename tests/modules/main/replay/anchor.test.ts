@@ -1,5 +1,5 @@
 // Linux only: there the desktop is simulated.
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { screen } from 'electron';
 import sharp from 'sharp';
@@ -112,7 +112,6 @@ describe('a part of the screen', () => {
   };
 
   it('comes from the running helper, else from one of its own, else from Electron', async () => {
-    if (existsSync(logFile)) rmSync(logFile);
     const dirty = Buffer.from('no picture').toString('base64');
     vi.spyOn(host, 'isRunning').mockReturnValue(true);
     const resident = vi.spyOn(host, 'capture').mockResolvedValue(dirty);

@@ -101,7 +101,7 @@ describe('a saved script', () => {
       expect(await start(name)).toMatchObject({ success: true, steps: [{ method: 'anchor_match' }] });
     }
     const elsewhere = {
-      step1: { anchor: { ...saved, imageFile: '../录制/folder/../../a.png' }, scrollFindMax: 1 },
+      step1: { anchor: { ...saved, imageFile: 'folder/../../a.png' }, scrollFindMax: 1 },
     };
     writeFileSync(join(getScriptsDir(), '..', 'a.png'), Buffer.from(base64, 'base64'));
     expect((await start('folder/测试', { overrides: elsewhere }))['steps']).toMatchObject([

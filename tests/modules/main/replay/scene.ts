@@ -1,5 +1,9 @@
 // A desktop with a chat window, and steps as a recording of it holds them.
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { vi } from 'vitest';
+import { setScriptsDir } from '../../../../app/modules/main/data/rpa-paths';
 import { inputLibrary } from '../../../../app/modules/main/gui/input-library';
 import { runSteps } from '../../../../app/modules/main/replay/engine';
 import type { FinishedReplay, Step } from '../../../../app/modules/main/replay/records';
@@ -13,6 +17,9 @@ import {
   setDesktop,
 } from '../../../../standin/desktop/state';
 import { passShortWaits } from '../../../quick-waits';
+
+// Other test files have the usual one, and its diary.
+setScriptsDir(mkdtempSync(join(tmpdir(), 'scripts-')));
 
 /** What a person frames of the button, without its border. */
 export const SEND: Rect = { x: 902, y: 642, width: 76, height: 26 };
