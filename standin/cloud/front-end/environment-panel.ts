@@ -24,8 +24,8 @@ const CARDS: Record<Component, Card> = {
   npm: { name: 'npm 依赖', install: desktop?.installDeps },
   pybridge: { name: '系统检测服务' },
   cuda: { name: '显卡驱动' },
-  torch: { name: 'PyTorch' },
-  ollama: { name: 'Ollama' },
+  torch: { name: 'PyTorch', install: desktop?.installTorch, uninstall: desktop?.uninstallTorch },
+  ollama: { name: 'Ollama', install: desktop?.installOllama, uninstall: desktop?.uninstallOllamaProgram },
   ffmpeg: { name: 'FFmpeg', install: tool('Gyan.FFmpeg') },
   sevenzip: { name: '7-Zip', install: tool('7zip.7zip') },
   vcredist: { name: 'VC++ 运行库', install: tool('Microsoft.VCRedist.2015+.x64') },
@@ -44,7 +44,8 @@ const CARDS: Record<Component, Card> = {
     install: desktop?.installHyperframes,
     uninstall: desktop?.uninstallHyperframes,
   },
-  comfyui: { name: 'ComfyUI' },
+  // Removing takes another argument than the card.
+  comfyui: { name: 'ComfyUI', install: desktop?.installComfyUI, uninstall: () => desktop.uninstallComfyUI() },
 };
 
 const button = (text: string, onclick: () => unknown) =>
