@@ -13,7 +13,7 @@ import { renameWhenFree } from '../files/rename';
 import { wayInside } from '../files/way-inside';
 import { installLayout } from './comfyui-layout';
 import { createMeter } from './download';
-import { listedAsDownload } from './listed-work';
+import { failIfListed, listedAsDownload } from './listed-work';
 import { chosenFolder } from './local-models';
 import type { ModelShared } from './model-shared';
 import type { Report } from './ollama-models';
@@ -67,9 +67,10 @@ export async function fetchModel(
 ): Promise<SavedFile | { success: false; error: string }> {
   if (isFile(file)) return { success: true, path: file, skipped: true };
   const model = basename(file);
+  failIfListed(shared._modelDownloads, file);
   makeFolder(dirname(file));
   const result = await shared.downloadWithResume({
-    key: model,
+    key: file,
     url,
     destPath: unfinished(file),
     onProgress: report(model, 'download'),
@@ -97,7 +98,7 @@ export async function importModel(
   if (size === undefined) throw new Error(`文件不存在: ${source}`);
   makeFolder(dirname(file));
   const { onBytes } = createMeter(report(model, 'import'));
-  return listedAsDownload(_modelDownloads, model, file, async signal => {
+  return listedAsDownload(_modelDownloads, file, file, async signal => {
     await copyOverFile(source, file, copied => {
       signal.throwIfAborted();
       onBytes(copied, size);

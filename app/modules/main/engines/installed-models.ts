@@ -15,16 +15,16 @@ const PAUSE_MS = 1000;
 
 const log = (message: string) => preloadLog('Ollama', message);
 
-function environment(): NodeJS.ProcessEnv {
+function environment(note: (message: string) => void = () => {}): NodeJS.ProcessEnv {
   const env = { ...process.env };
   try {
     const folder = readChosenFolder('ollamaModelsDir');
     if (folder) {
       env['OLLAMA_MODELS'] = folder;
-      log(`使用自定义模型目录: ${folder}`);
+      note(`使用自定义模型目录: ${folder}`);
     }
   } catch (error) {
-    log(`读取配置文件失败: ${messageOf(error)}`);
+    note(`读取配置文件失败: ${messageOf(error)}`);
   }
   return env;
 }
@@ -51,7 +51,7 @@ export async function listModels(): Promise<InstalledModel[]> {
 
 /** Behind the splash, while the server comes up. */
 export async function waitForModels(): Promise<InstalledModel[]> {
-  const env = environment();
+  const env = environment(log);
   for (let tried = 0; tried < TRIES; tried++) {
     const { status, stdout, error } = await spawnAsyncCollect('ollama', ['list'], { timeout: LIST_MS, env });
     if (error?.code === 'ENOENT') {

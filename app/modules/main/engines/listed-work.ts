@@ -1,5 +1,21 @@
 // Lists other long work among the downloads, so that it is cancelled like one.
+import { basename, sep } from 'node:path';
 import { CANCELLED, type DownloadSlot } from './download';
+
+/** Whoever asks twice would get everything twice. */
+export function failIfListed(running: Map<string, DownloadSlot>, key: string): void {
+  if (running.has(key)) throw new Error(`「${basename(key)}」正在处理中，请稍候`);
+}
+
+/** By the model's name. Model files are listed by their place: several kinds may use one name. */
+export function cancelDownloads(running: Map<string, DownloadSlot>, model: string): boolean {
+  const meant = [...running].filter(([key]) => key === model || key.endsWith(sep + model));
+  for (const [, slot] of meant) {
+    slot.canceled = true;
+    slot.req?.destroy();
+  }
+  return meant.length > 0;
+}
 
 type Work<Result> = (signal: AbortSignal) => Promise<Result>;
 
@@ -21,11 +37,12 @@ export async function listedAsDownload<Result>(
   destPath: string,
   work: Work<Result>,
 ): Promise<Result> {
+  failIfListed(running, key);
   const slot: DownloadSlot = { canceled: false, destPath };
   running.set(key, slot);
   try {
     return await cancellable(slot, work);
   } finally {
-    if (running.get(key) === slot) running.delete(key);
+    running.delete(key);
   }
 }

@@ -7,7 +7,7 @@ import { makeFolder } from '../files/make-folder';
 import { CANCELLED, createMeter, fileNameIn, type OnProgress } from './download';
 import { importGguf, requireGguf } from './gguf-import';
 import { forgetBroken, ggufFolder, noteBroken } from './gguf-records';
-import { cancellable, listedAsDownload } from './listed-work';
+import { cancellable, failIfListed, listedAsDownload } from './listed-work';
 import type { ModelShared } from './model-shared';
 import { answerOf, askOllama } from './ollama-api';
 
@@ -80,6 +80,7 @@ type OllamaLayer = Record<'total' | 'completed', number>;
 async function fetchGguf(shared: Shared, url: string, tag: string, report: Report): Promise<ModelReply> {
   const file = join(ggufFolder(), fileNameIn(url));
   const model = tag || modelNameOf(file);
+  failIfListed(shared._modelDownloads, model);
   makeFolder(dirname(file));
   const result = await shared.downloadWithResume({
     key: model,

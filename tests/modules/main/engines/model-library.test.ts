@@ -205,6 +205,10 @@ describe('model files of the workflow engine', () => {
     const path = join(models(), 'vae', 'm.safetensors');
     await vi.waitFor(() => expect(statSync(`${path}.part`).size).toBe(2 * MEGABYTE));
     expect(lines).not.toEqual([]);
+    expect(await ask('download-comfyui-model', url, '', '', 'vae')).toEqual({
+      success: false,
+      error: '「m.safetensors」正在处理中，请稍候',
+    });
     expect(await request('check-comfyui-model-files', ['m.safetensors'])).toMatchObject({
       files: { 'm.safetensors': false },
     });

@@ -1,5 +1,6 @@
 // Request channels: model downloads that run or broke off.
 import { findBrokenDownloads, forgetBrokenModel } from '../../../engines/gguf-records';
+import { cancelDownloads } from '../../../engines/listed-work';
 import type { ModelShared } from '../../../engines/model-shared';
 import { done, textOf } from '../../answer-install';
 
@@ -8,10 +9,7 @@ export function register({ channels, _modelDownloads }: ModelShared): void {
   channels.handle('cancel-model-download', (_event, name) =>
     done(() => {
       const model = textOf(name);
-      const download = _modelDownloads.get(model);
-      if (!download) return forgetBrokenModel(model);
-      download.canceled = true;
-      download.req?.destroy();
+      if (!cancelDownloads(_modelDownloads, model)) forgetBrokenModel(model);
     }),
   );
 }
