@@ -32,7 +32,7 @@ const CARDS: Record<Component, Card> = {
   git: { name: 'Git', install: tool('Git.Git') },
   rapidocr: { name: 'RapidOCR', install: desktop?.installRapidocr, uninstall: desktop?.uninstallRapidocr },
   officedoc: { name: '办公文档引擎' },
-  cosyvoice: { name: '声音克隆' },
+  cosyvoice: { name: '声音克隆', install: desktop?.installCosyVoice, uninstall: desktop?.uninstallCosyVoice },
   libreoffice: { name: 'LibreOffice' },
   video_pip: {
     name: '视频剪辑工具链',
