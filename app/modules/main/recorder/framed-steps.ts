@@ -1,6 +1,6 @@
 // Writes the steps whose target a person has framed on the screen.
 import type { Area, StepKind, WindowHandle, WindowRect } from '../../../common/recorded-script';
-import type { FrameResult, RecordedWaitAct, StepRecord, WaitChain, WindowLock } from './records';
+import type { FrameResult, RecordedWaitAct, Recording, StepRecord, WaitChain, WindowLock } from './records';
 import * as customMode from './rpa-custom-mode';
 import { _normRectLTRB, type AnyRect, addStep, recordingOf, type Written } from './session';
 import { _debugLog, _emit, _isTray, ANCHOR_H, ANCHOR_W, S } from './state';
@@ -157,7 +157,7 @@ export function _writeWaitElementStep(): void {
   customMode.enter();
 }
 
-function writeWait(recording: NonNullable<ReturnType<typeof recordingOf>>, chain: AnsweredChain): void {
+function writeWait(recording: Recording, chain: AnsweredChain): void {
   const step = describeWait(chain);
   const { appearAct, notifyPrompt, notifyAttach, notifyStop, scrollFindStep, scrollFindMax } = step;
   const { type, action, dir, amount } = step.waitAct;

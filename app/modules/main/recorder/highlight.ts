@@ -10,7 +10,7 @@ import { _normHwnd, _physToLogicalRect, S } from './state';
 
 type Framed = Partial<Pick<UiaElement, 'name' | 'controlType'>> & { rect: Area | null };
 
-/** What the frame says. The page may be asked for it before it is there. */
+/** What the frame says. Its page may not be there yet when it is first told. */
 let label: Parameters<PushChannels['rpa-hl']>[0] = {};
 
 const tell = (window: BrowserWindow) => push(window.webContents, 'rpa-hl', label);

@@ -118,8 +118,10 @@ export function _onCtrlLock(down: boolean, point: Point | null = null) {
   if (regionPicker.isPicking()) return regionPicker.sendCtrl(down);
   if (!down || isRepeated || S._inputWinOpen) return;
   S._ctrlDown = true;
-  if (!customMode.isActive()) customMode.enter(point?.x, point?.y);
-  else if ((S._scrollCfgOpen || S._notifyCfgOpen) && isLive(S._ctrlMenuWin)) {
+  if (!customMode.isActive()) {
+    // Pressed with the menu's own keys, it must not take the menu away.
+    if (!S._menuOpen) customMode.enter(point?.x, point?.y);
+  } else if ((S._scrollCfgOpen || S._notifyCfgOpen) && isLive(S._ctrlMenuWin)) {
     push(S._ctrlMenuWin.webContents, 'rpa-ctrl-menu-key', 'Ctrl');
   } else if (point) customMode.onCtrlConfirm(point.x, point.y);
 }

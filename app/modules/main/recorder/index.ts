@@ -1,5 +1,4 @@
 // The workspace recorder, as the rest of the program knows it.
-
 import { dirname } from 'node:path';
 import type { BrowserWindow } from 'electron';
 import type { Failure } from '../../../channels/replies';
@@ -98,7 +97,8 @@ export function start(name?: unknown): { success: true; name: string } | Failure
   if (!robot) {
     return {
       success: false,
-      error: '录制需要键鼠模拟库 robotjs，它没能加载：请在程序目录运行 npm install robotjs 后重启',
+      error:
+        '录制需要键鼠模拟库 robotjs，它没能加载：请重新安装本程序；从源码运行时执行 npm install robotjs 后重启',
     };
   }
   // A program that was killed may have left a menu's keys held back.

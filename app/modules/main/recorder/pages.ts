@@ -42,7 +42,7 @@ export function openPage(
   query?: Record<string, string>,
 ): BrowserWindow {
   const window = new BrowserWindow({
-    ...{ show: false, alwaysOnTop: true, skipTaskbar: true, resizable: false, fullscreenable: false },
+    ...{ show: false, alwaysOnTop: true, skipTaskbar: true, resizable: false },
     ...options,
     webPreferences: pagePreferences,
   });

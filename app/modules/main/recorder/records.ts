@@ -109,6 +109,9 @@ export interface RecordingSession {
   baseIndex: number;
 }
 
+/** Where steps go. */
+export type Recording = RecordingSession | PendingRecording;
+
 /** The helper that names the element at a point. */
 export type PointHelper = HelperProcess & { _bornAt: number };
 

@@ -78,7 +78,7 @@ async function _freezeThenOpen(pick: number): Promise<void> {
 function _openPickerWindow(): void {
   try {
     const { bounds } = screen.getPrimaryDisplay();
-    const opened = openPage('region-picker', { ...SHEER, ...bounds, fullscreenable: true, fullscreen: true });
+    const opened = openPage('region-picker', { ...SHEER, ...bounds, fullscreen: true });
     window = opened;
     const toTop = () =>
       attempt(() => {

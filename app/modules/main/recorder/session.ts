@@ -1,7 +1,7 @@
 // Writes steps into the recording that runs, else into the one that waits to be saved.
 import type { NewStep } from '../../../channels/recorder';
 import type { Area, StepKind, UiaElement, WindowHandle, WindowRect } from '../../../common/recorded-script';
-import type { PendingRecording, RecordingSession, StepRecord } from './records';
+import type { PendingRecording, Recording, StepRecord } from './records';
 import { _cloneElement, _emit, ANCHOR_H, ANCHOR_W, S } from './state';
 
 export type AnyRect = WindowRect | Area;
@@ -29,10 +29,10 @@ export interface Written {
   step: StepRecord;
 }
 
-export const recordingOf = (): RecordingSession | PendingRecording | null => S._session ?? S._pendingSession;
+export const recordingOf = (): Recording | null => S._session ?? S._pendingSession;
 
 /** A script may begin before anything is recorded. */
-function recordingToFill(): RecordingSession | PendingRecording {
+function recordingToFill(): Recording {
   const present = recordingOf();
   if (present) return present;
   const begun: PendingRecording = {
@@ -47,7 +47,7 @@ function recordingToFill(): RecordingSession | PendingRecording {
 
 /** Adds a step and tells of it. */
 export function addStep(
-  recording: RecordingSession | PendingRecording,
+  recording: Recording,
   step: Omit<StepRecord, 'order'>,
   told: Partial<NewStep> = {},
 ): Written {

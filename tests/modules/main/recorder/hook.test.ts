@@ -189,6 +189,17 @@ describe('Ctrl', () => {
     expect(confirm).toHaveBeenCalledTimes(2);
   });
 
+  it('leaves a menu open that belongs to no guide', () => {
+    customMode.exit();
+    const enter = vi.spyOn(customMode, 'enter').mockReturnValue({ success: true });
+    S._menuOpen = true;
+    hook.say('CTRL|down|1|2', 'KEY|40', 'CTRL|up');
+    expect(enter).not.toHaveBeenCalled();
+    S._menuOpen = false;
+    hook.say('CTRL|down|1|2');
+    expect(enter).toHaveBeenCalledExactlyOnceWith(1, 2);
+  });
+
   it('confirms settings', () => {
     const menu = fakeWindow();
     Object.assign(S, { _menuOpen: true, _ctrlMenuWin: menu, _scrollCfgOpen: true });
