@@ -1,8 +1,19 @@
 // Decides whether a tool may change the project before the first stations of the programming pipeline are done. It
 // asks which stations are done, never which file is written.
+import { pathOf } from '../permissions/resolve-write-path';
 import { doneSet, readTicket, ticketIdOf } from './pipeline-store';
 
-const FILE_TOOLS = new Set(['write', 'edit', 'delete', 'move', 'copy']);
+type Params = Record<string, unknown>;
+
+/** Where each tool takes the path that the gate judges; what else a call carries means nothing to the tool. */
+const FILE_TOOLS = new Map<string, (params: Params) => unknown>([
+  ['write', pathOf],
+  ['edit', pathOf],
+  ['delete', ({ path }) => path],
+  // Where the file comes from.
+  ['move', ({ from }) => from],
+  ['copy', ({ from }) => from],
+]);
 
 /** These stand between the agent and every change of the project, in their order. */
 export const PRE_STEPS = ['2_skill', '3_memory', '4_preflight', '1_lock'] as const;
@@ -55,18 +66,20 @@ interface Call {
 /** The conversations in which the agent writes programs. */
 const PROGRAMMING = 'minimal';
 
-export function checkGate(toolName: string, params: Record<string, unknown>, ctx: Call): GateVerdict {
+export function checkGate(toolName: string, params: Params, ctx: Call): GateVerdict {
   const isShell = toolName === 'pwsh';
-  if (!isShell && !FILE_TOOLS.has(toolName)) return { blocked: false };
+  const targetOf = FILE_TOOLS.get(toolName);
+  if (!isShell && !targetOf) return { blocked: false };
   if (ctx.presetId.trim() !== PROGRAMMING) return { blocked: false, notProgramming: true };
   if (ctx.fastMode) return { blocked: false, fastMode: true };
   const root = ctx.workspaceDir.trim();
   if (!root) return { blocked: false, noWorkspace: true };
 
-  if (isShell) {
+  if (!targetOf) {
     const { writes, reason } = _pwshWrites(String(params['command'] || params['cmd'] || ''));
     if (!writes) return { blocked: false, pwshReadonly: true, why: reason };
-  } else if (PIPELINE_ARTIFACT_RE.test(targetOf(params))) return { blocked: false, artifact: true };
+  } else if (PIPELINE_ARTIFACT_RE.test(String(targetOf(params) ?? '')))
+    return { blocked: false, artifact: true };
 
   const done = doneSet(readTicket(root, ticketIdOf(ctx)));
   const missing = PRE_STEPS.filter(key => !done.has(key));
@@ -79,10 +92,6 @@ export function checkGate(toolName: string, params: Record<string, unknown>, ctx
     reason: wordRefusal(isShell ? '用 pwsh 写文件' : '改文件', missing),
   };
 }
-
-/** For a copy or a move that is where the file comes from. */
-const targetOf = ({ file_path, path, target, from, source }: Record<string, unknown>) =>
-  String(file_path || path || target || from || source || '');
 
 const wordRefusal = (action: string, missing: readonly (keyof typeof STEP_CN)[]) =>
   `🔴 **被编程流水线拦住**：前 4 站没走完，不能现在就${action}。

@@ -44,7 +44,8 @@ async function run(params: Params = {}, ctx: Partial<ToolContext> = {}) {
   if (missing.length > 0) return refuse(missing);
   try {
     if (!(await isRepo(root))) return fail(NO_REPOSITORY);
-    const result = await commit(root, { message, files: params.files, manual: false });
+    const { isCancelled } = ctx;
+    const result = await commit(root, { message, files: params.files, manual: false, isCancelled });
     if (!result.ok) return fail(`提交失败: ${result.error || '未知原因'}`);
 
     const sha = result.hash.slice(0, 8);

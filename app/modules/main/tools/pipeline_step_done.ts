@@ -103,6 +103,8 @@ async function run(params: Params, ctx: Partial<ToolContext> = {}) {
   });
   if (refusal) return failure(refusal, station, progressOf(readTicket(root, sessionId)));
 
+  // The page has closed the task down meanwhile: its ticket stays void and its files free.
+  if (ctx.isCancelled?.()) throw new Error('已取消');
   const ticket = ensureTicket(root, sessionId);
   record(ticket, station, evidence, params);
   const warning = keepLock(root, sessionId, ticket, station);

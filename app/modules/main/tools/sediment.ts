@@ -150,7 +150,8 @@ function addEntry(target: Target, content: string, source: string): Written {
   // As bytes, which stay what they are in whatever encoding. A file that can't be read fails: it isn't empty.
   const stored = existsSync(file) ? readFileSync(file) : Buffer.alloc(0);
   const text = stored.toString('utf8');
-  if (existingKeys(text).has(keyOf(content))) {
+  const key = keyOf(content);
+  if (key && existingKeys(text).has(key)) {
     return { ...target, added: false, duplicated: true, note: '这条已经记过了，没有重复写' };
   }
   const gap = text && !text.endsWith('\n') ? '\n' : '';

@@ -58,6 +58,9 @@ it.each([
   ['write', { file_path: 'v2026-05-01.md' }, true],
   ['copy', { from: 'a.3qa.md', to: 'src/main.c' }, false],
   ['copy', { from: 'src/main.c', to: 'a.3qa.md' }, true],
+  ['delete', { path: 'src/main.c', file_path: 'a.3qa.md' }, true],
+  ['move', { from: 'src/main.c', to: 'b.c', path: 'a.3qa.md' }, true],
+  ['edit', { path: 'src/main.c', target: 'a.3qa.md' }, true],
   ['read', { path: 'a.c' }, false],
 ])('%s of %j before the first station: refused %j', (tool, params, blocked) => {
   expect(check(tool, params).blocked).toBe(blocked);

@@ -16,8 +16,8 @@ interface Result {
   output: string;
   error: string;
 }
-const call = (tool: string, workspaceDir: string, params = {}, sessionId = 's1') =>
-  executeTool(tool, params, { workspaceDir, sessionId }) as Promise<Result>;
+const call = (tool: string, workspaceDir: string, params = {}, ctx = {}) =>
+  executeTool(tool, params, { workspaceDir, sessionId: 's1', ...ctx }) as Promise<Result>;
 
 function markDone(root: string, ...stations: string[]): void {
   const steps = stations.map(k => ({ k, done: true, at: '', evidence: '' }));
@@ -96,6 +96,8 @@ it('git_commit commits the named files or all and records it in the ticket', asy
   const { root, git, write } = makeRepository('[a]', 'a');
   markDone(root, '7_selfcheck', '8_changelog');
   write('[a]', 'a', 'b');
+  const cancelled = await call('git_commit', root, { message: '不用提交了' }, { isCancelled: () => true });
+  expect(cancelled.error).toBe('提交失败: 已取消');
   const first = await call('git_commit', root, { message: ' 只改一个\n', files: ['[a]'] });
   const sha = git('rev-parse', '--short', 'HEAD').trim();
   expect(first).toEqual({

@@ -6,6 +6,7 @@ import { claim, readLocks, writeLocks } from '../../../../ai/tools/brain-lock';
 import { STEPS } from '../../../../ai/tools/brain-ticket';
 import type { StationList, Ticket } from '../../../../app/common/pipeline-ticket';
 import { kitRoots } from '../../../../app/modules/main/brain/kit';
+import { cleanup } from '../../../../app/modules/main/pipeline/pipeline-lifecycle';
 import { ensureTicket, readTicket, writeTicket } from '../../../../app/modules/main/pipeline/pipeline-store';
 import { executeTool } from '../../../../app/modules/main/tools';
 
@@ -94,6 +95,14 @@ describe('a call', () => {
       progress: { done: 1, total: 12, nextKey: '3_memory' },
     });
     expect(reply['available']).toEqual(STEPS.map(({ k, n }) => ({ key: k, name: n })));
+  });
+
+  it('that the user has cancelled meanwhile leaves the ticket void and the files free', async () => {
+    begin(['4_preflight'], { files: ['a.ts'] });
+    cleanup({ rootPath: root, sessionId: SESSION, reason: 'cancelled' });
+    await expect(mark('6_quality', {}, { isCancelled: () => true })).rejects.toThrow('已取消');
+    expect(readTicket(root, SESSION)).toMatchObject({ status: 'voided' });
+    expect(readLocks(root)).toEqual([]);
   });
 
   it('records the station, names the next one and takes new evidence later', async () => {

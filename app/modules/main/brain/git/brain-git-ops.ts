@@ -41,6 +41,8 @@ export interface CommitOptions {
   files?: unknown;
   /** False for a commit that didn't come from the console. */
   manual?: unknown;
+  /** Asked last before the commit: staging a large project takes its time. */
+  isCancelled?(): boolean;
 }
 export interface Committed {
   ok: true;
@@ -50,7 +52,7 @@ export interface Committed {
 }
 
 /** The repository's hooks are skipped. */
-export const commit = (root: string, { message, files, manual }: CommitOptions = {}) =>
+export const commit = (root: string, { message, files, manual, isCancelled }: CommitOptions = {}) =>
   change<Committed | Failure>(root, async git => {
     const text = String(message ?? '').trim();
     if (!text) return fail('请填写提交说明');
@@ -63,6 +65,7 @@ export const commit = (root: string, { message, files, manual }: CommitOptions =
     if (changes.ok && !changes.out) return fail('没有可提交的改动（工作区是干净的）');
 
     await nameAuthor(git);
+    if (isCancelled?.()) return fail('已取消');
     const subject = manual === false ? text : `[手动] ${text}`;
     const run = await commitStaged(root, git, subject, paths);
     if (!run.ok) return fail(`提交失败：${wordsOf(run)}`);
