@@ -20,7 +20,9 @@ const builtModules = {
     const file = resolve(dirname(importer), source).replace(/\.(ts|js)$/, '');
     const inSources = ['app', 'ai', 'standin'].some(folder => file.startsWith(join(root, folder) + sep));
     const built = join(dist, file.slice(root.length));
-    if (!inSources || /\.(page|preload)$/.test(file)) return null;
+    // What is bundled into preload scripts and pages has no module of its own, unless an old build left one.
+    const isBundled = /\.(page|preload)$/.test(file) || file.startsWith(join(root, 'app', 'bridge') + sep);
+    if (!inSources || isBundled) return null;
     const script = [`${built}.js`, join(built, 'index.js')].find(path => existsSync(path));
     return script ? { id: script, external: true } : null;
   },
