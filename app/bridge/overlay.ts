@@ -1,5 +1,5 @@
 // `vqrOverlay`: the overlay ruler's own window.
-import type { MemberTable } from './relay';
+import type { Members, MemberTable } from './relay';
 
 export const overlayMembers = {
   getBounds: { request: 'overlay-get-bounds' },
@@ -9,3 +9,5 @@ export const overlayMembers = {
   setBounds: { oneWay: 'overlay-set-bounds', args: (x, y, width, height) => [{ x, y, width, height }] },
   onBoundsChanged: { subscribe: 'overlay-bounds-changed' },
 } satisfies MemberTable;
+
+export type VqrOverlay = Members<typeof overlayMembers>;

@@ -1,6 +1,6 @@
 // The input library's functions that the program uses, for the simulated desktop.
 import type * as Robot from 'robotjs';
-import { click, pressKey, turnWheel } from './input';
+import { click, pressKey, turnWheel, type } from './input';
 import { type MouseButton, readDesktop } from './state';
 
 const MODIFIERS: Record<string, string> = {
@@ -39,6 +39,7 @@ const robot = {
     const held = [modifiers].flat().map(name => nameIn(MODIFIERS, name, 'Invalid key flag specified.'));
     pressKey(keyOf(key), held);
   },
+  typeString: text => type(text, 'keys'),
   keyToggle: (key, change) => pressKey(keyOf(key), [], change as 'down' | 'up'),
 } satisfies Partial<typeof Robot>;
 
