@@ -13,7 +13,7 @@ export interface Pattern {
   scored: number[];
   /** A few of these: where they fail, the others need no look. */
   probes: number[];
-  /** A few pixels of the background; none where the background is scored, too. */
+  /** What doesn't stand out; none where the background is scored, too. */
   background: number[];
   /** So little stands out from the background that every pixel is scored. */
   isPlain: boolean;
@@ -28,7 +28,7 @@ export function patternOf(anchor: Picture): Pattern {
   const isPlain = foreground.length < Math.max(16, Math.floor(0.01 * area));
   const scored = isPlain ? all : _subsample(foreground, MAX_FG);
   const background = isPlain ? [] : all.filter(pixel => !standsOut(pixel));
-  return { scored, probes: sampleOf(scored), background: sampleOf(background), isPlain };
+  return { scored, probes: sampleOf(scored), background, isPlain };
 }
 
 /** The colour of the corner that most corners resemble. */

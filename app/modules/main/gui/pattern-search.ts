@@ -2,11 +2,20 @@
 import { sampleOf } from './anchor-pattern';
 import type { AnchorPlaces, AnchorTask } from './anchor-places';
 import { markColors, rangeOf, stencilOf, whereMarked } from './color-marks';
-import { type Color, type Comparison, colorAt, comparisonOf, countMisses, distance } from './pixels';
+import {
+  type Color,
+  type Comparison,
+  colorAt,
+  comparisonOf,
+  countMisses,
+  distance,
+  type Picture,
+} from './pixels';
 
 /**
- * A white icon on blue matches nearly all of a blank white page. So where the background has the foreground's main
- * colour, too, a place counts only if most details match: pixels that nothing of the main colour could be taken for.
+ * A white icon on blue matches nearly all of a blank white page, and a white button with a grey border nearly all of the
+ * blank corner of a window. So where the background on any side has the foreground's main colour, too, a place counts
+ * only if most details match: pixels that nothing of the main colour could be taken for.
  */
 export function searchPattern(task: AnchorTask): AnchorPlaces {
   const { anchor, search, tolerance, neededProbes } = task;
@@ -14,6 +23,10 @@ export function searchPattern(task: AnchorTask): AnchorPlaces {
   const mainColor = medianColor(anchor.raw, scored);
   const fromMain = (pixel: number) => distance(anchor.raw, pixel, mainColor);
   const details = sampleOf(scored.filter(pixel => fromMain(pixel) >= 2 * tolerance));
+  const sides = sidesOf(
+    anchor,
+    background.filter(pixel => fromMain(pixel) >= tolerance),
+  ).map(sampleOf);
 
   const kinds = kindsOf(
     anchor.raw,
@@ -28,7 +41,7 @@ export function searchPattern(task: AnchorTask): AnchorPlaces {
   );
   const probeMarks = stencilOf(marks, anchor, probes, kindOf);
   const detailMarks = stencilOf(marks, anchor, details, kindOf);
-  const backgroundMarks = stencilOf(marks, anchor, background, () => 0);
+  const sideMarks = sides.map(side => [stencilOf(marks, anchor, side, () => 0), moreThanHalf(side)] as const);
 
   // What is far from the main colour tells places apart soonest.
   const allPixels = comparisonOf(
@@ -37,7 +50,7 @@ export function searchPattern(task: AnchorTask): AnchorPlaces {
     search,
   );
   const detailPixels = comparisonOf(anchor, details, search);
-  const backgroundInMain = comparisonOf(anchor, background, search, mainColor);
+  const sidesInMain = sides.map(side => comparisonOf(anchor, side, search, mainColor));
   const hasMost = (pixels: Comparison, place: number) =>
     countMisses(pixels, search.raw, place, tolerance) < pixels.offsets.length / 2;
 
@@ -45,19 +58,38 @@ export function searchPattern(task: AnchorTask): AnchorPlaces {
     worthALook(x, y) {
       const places = whereMarked(marks, x, y, probeMarks, neededProbes);
       if (places === 0) return 0;
-      const clean = whereMarked(marks, x, y, backgroundMarks, moreThanHalf(background));
-      if ((places & clean) === 0) return places;
-      return places & (~clean | whereMarked(marks, x, y, detailMarks, moreThanHalf(details)));
+      let doubtful = places & ~whereMarked(marks, x, y, detailMarks, moreThanHalf(details));
+      let refused = 0;
+      for (const [side, needed] of sideMarks) {
+        if (doubtful === 0) break;
+        const clean = doubtful & whereMarked(marks, x, y, side, needed);
+        refused |= clean;
+        doubtful ^= clean;
+      }
+      return places & ~refused;
     },
     missesAt(place, limit) {
       if (!task.hasProbes(place)) return Infinity;
-      if (hasMost(backgroundInMain, place) && !hasMost(detailPixels, place)) return Infinity;
+      const isClean = sidesInMain.some(side => hasMost(side, place));
+      if (isClean && !hasMost(detailPixels, place)) return Infinity;
       return countMisses(allPixels, search.raw, place, tolerance, limit);
     },
   };
 }
 
 const moreThanHalf = (pixels: number[]) => Math.floor(pixels.length / 2) + 1;
+
+/** Groups pixels by the edge of the picture that is nearest to them. */
+function sidesOf({ width, height }: Picture, pixels: number[]): number[][] {
+  const sides: number[][] = [[], [], [], []];
+  for (const pixel of pixels) {
+    const x = pixel % width;
+    const y = Math.floor(pixel / width);
+    const distances = [x, y, width - 1 - x, height - 1 - y];
+    sides[distances.indexOf(Math.min(...distances))]!.push(pixel);
+  }
+  return sides;
+}
 
 /** Sorts pixels by brightness into three kinds: 1 to 3. */
 function kindsOf(raw: Uint8Array, pixels: number[]): Map<number, number> {

@@ -70,7 +70,16 @@ export function plainScan(anchor: Picture, search: Picture, tolerance = 30): Tem
     scored.filter(({ color }) => difference(color, main) >= 2 * tolerance),
     20,
   );
-  const inMain = thin(background, 20).map(spot => ({ ...spot, color: main }));
+  const sideOf = ({ x, y }: Spot) => {
+    const distances = [x, y, anchor.width - 1 - x, anchor.height - 1 - y];
+    return distances.indexOf(Math.min(...distances));
+  };
+  const sidesInMain = [0, 1, 2, 3].map(side =>
+    thin(
+      background.filter(spot => sideOf(spot) === side && difference(spot.color, main) >= tolerance),
+      20,
+    ).map(spot => ({ ...spot, color: main })),
+  );
 
   const countMatches = (spots: Spot[], left: number, top: number) => {
     let matches = 0;
@@ -87,7 +96,8 @@ export function plainScan(anchor: Picture, search: Picture, tolerance = 30): Tem
     for (let x = 0; x <= search.width - anchor.width; x++) {
       const matches = (spots: Spot[]) => countMatches(spots, x, y);
       if (matches(probes) < needed) continue;
-      if (2 * matches(inMain) > inMain.length && 2 * matches(details) <= details.length) continue;
+      const isClean = sidesInMain.some(side => 2 * matches(side) > side.length);
+      if (isClean && 2 * matches(details) <= details.length) continue;
       const misses = scored.length - matches(scored);
       if (misses > Math.floor(scored.length * (1 - Math.max(0.7, best.score - 0.03)))) continue;
       const found = { x, y, score: (scored.length - misses) / scored.length };

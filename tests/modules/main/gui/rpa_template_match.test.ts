@@ -47,6 +47,7 @@ it('answers what a plain scan answers, candidates and all', async () => {
   );
   const anchors = {
     button: cut(light, 38, 3, 26, 26),
+    'button without its bar': cut(light, 40, 5, 22, 22),
     'row of text': cut(light, 8, 46, 60, 18),
     'input box with a caret': cut(light, 122, 52, 24, 20),
     'plain area': cut(light, 100, 90, 50, 30),
@@ -84,6 +85,19 @@ it('finds nothing where an icon and its background would be one colour', async (
   const selected = await draw(80, 32, rect(0, 0, 80, 32, '#0067c0') + tab);
   const inactive = await draw(300, 120, `${page}<g transform="translate(150 70)">${tab}</g>`);
   expect(match(selected, inactive)).toMatchObject({ x: 150, y: 70, score: 1 });
+});
+
+it('finds no framed button where it is gone, in the corner of a window or the end of an input box', async () => {
+  const frame = (x: number, y: number, width: number, height: number) =>
+    rect(x + 0.5, y + 0.5, width - 1, height - 1, '#fff', 'stroke="#999"');
+  const label = (words: string) => text(150, 47, words, '#111');
+  const window = frame(0, 0, 240, 140) + frame(10, 30, 110, 26);
+  const before = await draw(240, 140, window + frame(140, 30, 60, 26) + label('确定'));
+  const button = cut(before, 140, 30, 60, 26);
+  expect(match(button, before)).toMatchObject({ x: 140, y: 30, score: 1 });
+  expect(match(button, await draw(240, 140, window)).score).toBe(0);
+  const renamed = await draw(240, 140, window + frame(140, 30, 60, 26) + label('完成'));
+  expect(match(button, renamed)).toMatchObject({ x: 140, y: 30 });
 });
 
 const NOTHING = { x: 0, y: 0, score: 0, candidates: [], fg: 0 };
