@@ -105,8 +105,11 @@ it('walks through the stations', async () => {
     success: true,
   });
 
-  // Another conversation wants the same file.
+  // Another conversation wants the same file, and the page is loaded again before it begins.
   await page.click('.new-task');
+  await page.reload();
+  await page.locator('.conversation', { hasText: '新任务' }).click();
+  await page.getByText('改用 JSON').click();
   expect(await run('edit', change)).toMatchObject({ error: { code: 'PIPELINE_PRECONDITION' } });
   await run('pipeline_status', {});
   await run('pipeline_preflight', { file: 'src/price.js', symbol: 'total' });

@@ -16,13 +16,24 @@ const KINDS_OF_WORK: Record<string, Pick<Access, 'preset' | 'fast_mode'>> = {
   '编程 ⚡ 快速': { preset: 'minimal', fast_mode: true },
 };
 
+/** A page that is loaded again goes on as it was, or the agent would have more rights than before. */
+function keepChoice(choice: HTMLSelectElement, use: (value: string) => void): void {
+  const kept = sessionStorage.getItem(choice.title);
+  if (kept) choice.value = kept;
+  use(choice.value);
+  choice.addEventListener('change', () => {
+    sessionStorage.setItem(choice.title, choice.value);
+    use(choice.value);
+  });
+}
+
 function createWorkChoice(access: Access): HTMLElement {
   const choice = create(
     'select',
     { title: '任务类型' },
     ...Object.keys(KINDS_OF_WORK).map(name => create('option', {}, name)),
   );
-  choice.addEventListener('change', () => Object.assign(access, KINDS_OF_WORK[choice.value]));
+  keepChoice(choice, kind => Object.assign(access, KINDS_OF_WORK[kind]));
   return create('label', { className: 'chip' }, icon('check'), choice);
 }
 
@@ -33,8 +44,8 @@ export function createAccessBar(access: Access): HTMLElement {
     ...Object.entries(MODES).map(([value, text]) => create('option', { value }, text)),
   );
   mode.value = access.permission_level;
-  mode.addEventListener('change', () => {
-    access.permission_level = mode.value;
+  keepChoice(mode, level => {
+    access.permission_level = level;
   });
 
   const name = create('span');
