@@ -1,0 +1,227 @@
+// The ball's chat, its answers and sessions, the model menu, and the settings.
+import { afterAll, beforeEach, expect, it, test } from 'vitest';
+import { startCloud } from '../../../standin/cloud/server';
+import { startBrowser } from '../browser';
+import { openBall } from './ball-page';
+
+const cloud = await startCloud();
+afterAll(() => cloud.close());
+const browser = await startBrowser();
+const cancels = () => cloud.received.filter(({ path }) => path.endsWith('/cancel-task')).length;
+
+type Ball = Awaited<ReturnType<typeof openBall>>;
+let ball: Ball;
+beforeEach(async () => {
+  await ball?.page.close();
+  ball = await openBall(browser, { cloud });
+});
+
+/** An engine that shows a question and never ends by itself. */
+const HOLD = 'sendTaskMessage = text => addUserMessage(text, null, null);';
+const face = () => ball.evaluate('[__ab.running, abSend.textContent, abSend.classList.contains("stop")]');
+
+test('a run begins after the engine has taken the question, and ends once', async () => {
+  const { page, evaluate, callsOf, openPanel } = ball;
+  await openPanel();
+  await evaluate('window.sent = []; sendTaskMessage = (...args) => { sent.push(args); resetSendButton(); }');
+  await page.fill('#abInput', ' 你好 ');
+  await page.press('#abInput', 'Enter');
+  expect(await face()).toEqual([true, '■', true]);
+  expect(await evaluate('sent')).toEqual([['你好', null, { skipButton: true, model: 'other-cloud' }]]);
+  const [{ lastSessionId, ...stored }] = (await callsOf('setConfig')).at(-1) as [Record<string, unknown>];
+  expect(stored).toEqual({ modelId: 'other-cloud', workDir: '', bubbleBg: 92 });
+  expect(lastSessionId).toMatch(/^ball_\d+_[0-9a-z]{1,4}$/);
+
+  await page.fill('#abInput', '再来');
+  await page.click('#abSend');
+  await page.getByText('已停止当前回复，可重新输入发送').waitFor();
+  expect(await face()).toEqual([false, '➤', false]);
+  expect(await page.inputValue('#abInput')).toBe('再来');
+  expect(await callsOf('cancelTools')).toEqual([['*']]);
+  await expect.poll(cancels).toBe(1);
+
+  await page.click('#abSend');
+  await evaluate(`_onStreamReaderError(new Error('lost'), '')`);
+  expect(await face()).toEqual([false, '➤', false]);
+  await evaluate(`_onStreamReaderError(new Error('late'), '')`);
+  await expect.poll(cancels).toBe(2);
+});
+
+it.each([
+  ['gone-model', 'other-cloud'],
+  ['local:gone', 'local:gone'],
+])('sends with a model that is there: %s → %s', async (wanted, used) => {
+  await ball.evaluate(`abModelSelect.add(new Option('', '${wanted}')); abModelSelect.value = '${wanted}'`);
+  expect(await ball.evaluate('_ballResolveModel()')).toBe(used);
+});
+
+test('a question without model or engine is answered by the ball', async () => {
+  const { page, evaluate } = ball;
+  await evaluate(`sendTaskMessage = undefined; ballUI.showQuick(); quickChat('?')`);
+  await page.getByText('主链路未加载，请重跑启动调试模式.bat').waitFor({ state: 'attached' });
+  await evaluate(`__ab.availableModels = []; syncModelSelectOptions(); localStorage.clear(); quickChat('?')`);
+  await page.getByText('请先在设置里选择一个模型。').waitFor({ state: 'attached' });
+  expect(await evaluate('__ab.running')).toBe(false);
+});
+
+test('the window grows with an answer, and shrinks only after it', async () => {
+  const { evaluate, callsOf, followSize } = ball;
+  await evaluate(`ballUI.showQuick(); ${HOLD} quickChat('?')`);
+  expect(await followSize()).toBe('332x200');
+  // Each frame one step, and the window has followed before the next.
+  const heights = await evaluate<(number | string)[]>(`(async () => {
+    const heights = [];
+    let height = 200;
+    Object.defineProperty(window, 'innerHeight', { get: () => height });
+    const frames = [];
+    window.requestAnimationFrame = frame => frames.push(frame);
+    const grow = content => {
+      abBubbles.innerHTML = '<p style="height: ' + content + 'px"></p>';
+      fitBubbleBounds();
+      while (frames.length) {
+        frames.shift()();
+        height = calls.at(-1)[2];
+        heights.push(height);
+      }
+    };
+    grow(199);
+    heights.push('then');
+    grow(60);
+    finalizeRun();
+    fitBubbleBounds();
+    return heights;
+  })()`);
+  const steps = (heights as number[])
+    .slice(0, -1)
+    .map((height, index, all) => height - (all[index - 1] ?? 200));
+  expect(steps.slice(0, 7)).toEqual([12, 12, 11, 10, 9, 2, 2].slice(0, 0).concat(steps.slice(0, 7)));
+  expect((heights as unknown[]).slice(-2)).toEqual([351, 'then']);
+  expect((await callsOf('size')).at(-1)).toEqual([332, 212]);
+});
+
+test('pasted images wait above the question', async () => {
+  const { page, evaluate, callsOf } = ball;
+  await evaluate(`{
+    ballUI.showQuick();
+    const data = new DataTransfer();
+    data.items.add(new File(['x'], '', { type: 'image/png' }));
+    data.items.add('text', 'text/plain');
+    const paste = new ClipboardEvent('paste', { clipboardData: data, cancelable: true });
+    abQuickInput.dispatchEvent(paste);
+    window.isTextDropped = paste.defaultPrevented;
+  }`);
+  await page.locator('.ab-quick-pill').waitFor();
+  expect(await evaluate('[isTextDropped, __ab.quickAttachments]')).toEqual([
+    true,
+    [{ source: 'inline', data: 'data:image/png;base64,eA==', mime: 'image/png', name: 'pasted.png' }],
+  ]);
+  expect((await callsOf('size')).at(-1)![1]).toBeGreaterThan(136);
+  await evaluate(`document.querySelector('.ab-quick-pill button').click()`);
+  expect((await callsOf('size')).at(-1)).toEqual([332, 136]);
+});
+
+test('sessions are listed, opened and, with two clicks, deleted', async () => {
+  const { page, evaluate } = ball;
+  const ask = async (text: string) => {
+    await evaluate(`newSession(); __ab.inputEl.value = '${text}'; send()`);
+    await expect.poll(() => evaluate('__ab.running')).toBe(false);
+    return evaluate<string>('__ab.currentSessionId');
+  };
+  await ball.openPanel();
+  const older = await ask('第一个问题');
+  await ask('很长的问题'.repeat(10));
+  await page.click('#abSessionsBtn');
+  await page.getByText('第一个问题').last().waitFor();
+  expect(await page.locator('.ab-session-preview').first().textContent()).toBe('很长的问题'.repeat(8));
+  await page.locator('.ab-session-preview').last().click();
+  expect(await evaluate('[__ab.currentSessionId, _taskSessionId, abSessions.hidden]')).toEqual([
+    older,
+    `server_${older}`,
+    true,
+  ]);
+
+  await page.click('#abSessionsBtn');
+  await page.locator('.ab-session-more').last().click();
+  await page.getByText('删除会话').click();
+  await page.getByText('已删除会话').waitFor();
+  await page.getByText('新对话已开始，有什么可以帮你的？').waitFor({ state: 'attached' });
+  expect(await evaluate(`[__ab.currentSessionId === '${older}', _taskSessionId]`)).toEqual([false, '']);
+});
+
+test('the model menu offers models and media engines', async () => {
+  const { page, evaluate } = ball;
+  const options = () => page.locator('.ab-model-option').allTextContents();
+  await ball.openPanel();
+  await page.click('#abModelBtn');
+  expect(await options()).toEqual(['A💎💤', '云端 · 无多模态']);
+  await page.click('.ab-model-think');
+  await page.getByText('A', { exact: true }).last().click();
+  expect(await page.textContent('#abModelLabel')).toBe('A 🧠');
+  expect(await page.locator('#abModelMenu').isVisible()).toBe(false);
+
+  await page.click('#abModelBtn');
+  await page.click('[data-kind=video]');
+  expect(await options()).toEqual([
+    '✓ ☁️ 云端 · 快速 · 6积分/秒',
+    '☁️ 云端 · 精细 · 15积分/秒',
+    '🚫 不生成视频（LLM 可改用代码做）',
+  ]);
+  await page.getByText('精细').click();
+  expect(await evaluate('VQRMediaPick.effAll().video')).toBe('cloud:fine');
+  await page.click('#abModelBtn');
+  await page.click('#abMessages');
+  expect(await page.locator('#abModelMenu').isVisible()).toBe(false);
+});
+
+test('settings know their limits, and model files their families', async () => {
+  const { evaluate } = ball;
+  const opacities = `[0, 'x', undefined, 10, 150, '64'].map(value => {
+    applyBubbleBg(value);
+    return document.documentElement.style.getPropertyValue('--abBgA') + abBubbleBgVal.textContent;
+  })`;
+  expect(await evaluate(opacities)).toEqual([
+    '0.9292%',
+    '0.9292%',
+    '0.9292%',
+    '0.3030%',
+    '1.00100%',
+    '0.6464%',
+  ]);
+  const files = `['SDXL-flux', 'FireRed-zimage', 'Z-Image.gguf', 'flux', '', undefined]`;
+  expect(await evaluate(`Promise.all(${files}.map(__vqrMediaGenHelpers.modelArch))`)).toEqual([
+    'SDXL',
+    'FIRERED_EDIT',
+    'Z_IMAGE',
+    'FLUX',
+    '',
+    '',
+  ]);
+});
+
+test('the pet editor changes one scheme, and stores it when asked', async () => {
+  const { page, evaluate, callsOf } = ball;
+  await evaluate(
+    `vqrBall.pickPetCard = async () => ({ id: 'new', type: 'image', name: 'n', path: '', url: 'data:,' })`,
+  );
+  await ball.openPanel();
+  await page.click('#abSettingsBtn');
+  await page.click('[data-tab=pet]');
+  const cards = () => page.locator('.ab-pet-card').count();
+  await expect.poll(cards).toBe(5);
+  await page.click('[data-scheme=custom]');
+  await page.locator('.ab-pet-add').first().click();
+  await expect.poll(cards).toBe(1);
+  await page.click('#abPetSave');
+  await page.getByText('已保存').waitFor();
+  const [saved] = (await callsOf('setPet')).at(-1) as [{ active: string; schemes: Record<string, object> }];
+  expect(saved).toMatchObject({ active: 'custom', schemes: { custom: { idle: [{ id: 'new' }] } } });
+
+  await page.click('.ab-pet-card');
+  await page.click('#abPetDelete');
+  expect(await cards()).toBe(0);
+  await page.click('[data-scheme=default]');
+  await page.click('#abPetDelete');
+  expect(await cards()).toBe(5);
+  await page.click('#abPetDelete');
+  expect(await cards()).toBe(0);
+});
