@@ -125,7 +125,23 @@ function useCurrentSession(): void {
   persistConfig();
 }
 
-const reachesLocalModels = (model: string) => isLocalModel(model) && Boolean(window.vqrDesktop);
+/**
+ * Gives a question to the engine; false when that is missing. What is meant for a model on this machine never goes to
+ * the cloud instead, and only the panel shows the question by itself.
+ */
+function handOver(text: string, model: string, attachments: BallAttachment[], isInPanel: boolean): boolean {
+  if (isLocalModel(model) && window.vqrDesktop) {
+    if (typeof sendLocalModelMessage === 'undefined') return false;
+    if (isInPanel && typeof addUserMessage !== 'undefined')
+      addUserMessage(text, null, orNull([...attachments]));
+    sendLocalModelMessage(model, text, forLocalModel(attachments));
+    return true;
+  }
+  if (typeof sendTaskMessage === 'undefined') return false;
+  // The engine keeps what it is given, and the ball empties its own list.
+  sendTaskMessage(text, orNull([...attachments]), { skipButton: true, model });
+  return true;
+}
 
 function send() {
   if (__ab.running) {
@@ -144,14 +160,7 @@ function send() {
   _autoScroll = typeof isNearBottom === 'undefined' || isNearBottom(__ab.messagesEl);
   useCurrentSession();
 
-  // The engine keeps what it is given, and the ball empties its own list.
-  const attachments = orNull([...__ab.attachments]);
-  if (reachesLocalModels(model) && typeof sendLocalModelMessage !== 'undefined') {
-    if (typeof addUserMessage !== 'undefined') addUserMessage(text, null, attachments);
-    sendLocalModelMessage(model, text, forLocalModel(__ab.attachments));
-  } else if (typeof sendTaskMessage !== 'undefined') {
-    sendTaskMessage(text, attachments, { skipButton: true, model });
-  } else return sayInPanel(ENGINE_MISSING);
+  if (!handOver(text, model, __ab.attachments, true)) return sayInPanel(ENGINE_MISSING);
   _clearAttachments();
   enterRun(__ab.sendBtn);
 }
@@ -179,11 +188,7 @@ function quickChat(text: string) {
   _autoScroll = true;
   useCurrentSession();
 
-  if (reachesLocalModels(model) && typeof sendLocalModelMessage !== 'undefined') {
-    sendLocalModelMessage(model, text, forLocalModel(__ab.quickAttachments));
-  } else if (typeof sendTaskMessage !== 'undefined') {
-    sendTaskMessage(text, orNull(__ab.quickAttachments), { skipButton: true, model });
-  } else return refuse(ENGINE_MISSING);
+  if (!handOver(text, model, __ab.quickAttachments, false)) return refuse(ENGINE_MISSING);
   clearQuickAttachments();
   enterRun(__ab.quickSend);
 }

@@ -66,12 +66,11 @@ function showCard(card: PetCard): void {
 
 function pickPetCard(state: PetState) {
   const cards = petList(state);
-  const others = cards.filter(({ id }) => id !== petCardId);
-  const card =
-    cards.length === 1 ? cards[0] : (others[Math.floor(Math.random() * others.length)] ?? cards[0]);
-  if (!card) return hidePet();
+  if (cards.length === 0) return hidePet();
+  const next = cards.length === 1 ? cards : cards.filter(({ id }) => id !== petCardId);
+  const card = next[Math.floor(Math.random() * next.length)];
   // Cards that share one id can't be told apart: the one that shows stays.
-  if (cards.length > 1 && others.length === 0) return;
+  if (!card) return;
   petCardId = card.id;
   showCard(card);
 }

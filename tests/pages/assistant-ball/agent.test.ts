@@ -1,5 +1,5 @@
 // The ball's chat, its answers and sessions, the model menu, and the settings.
-import { afterAll, beforeEach, expect, it, test } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import { startCloud } from '../../../standin/cloud/server';
 import { startBrowser } from '../browser';
 import { openBall } from './ball-page';
@@ -47,12 +47,17 @@ test('a run begins after the engine has taken the question, and ends once', asyn
   await expect.poll(cancels).toBe(2);
 });
 
-it.each([
-  ['gone-model', 'other-cloud'],
-  ['local:gone', 'local:gone'],
-])('sends with a model that is there: %s → %s', async (wanted, used) => {
-  await ball.evaluate(`abModelSelect.add(new Option('', '${wanted}')); abModelSelect.value = '${wanted}'`);
-  expect(await ball.evaluate('_ballResolveModel()')).toBe(used);
+test('a model that is gone gives way to another of the cloud, and one of this machine never does', async () => {
+  const { page, evaluate } = ball;
+  const resolve = (id: string) =>
+    evaluate(
+      `abModelSelect.add(new Option('', '${id}')); abModelSelect.value = '${id}'; _ballResolveModel()`,
+    );
+  expect([await resolve('gone'), await resolve('local:gone')]).toEqual(['other-cloud', 'local:gone']);
+  await evaluate(`window.sent = []; sendTaskMessage = (...args) => sent.push(args); quickChat('秘密')`);
+  await page.getByText('主链路未加载').waitFor({ state: 'attached' });
+  await evaluate(`sendLocalModelMessage = (...args) => sent.push(args); quickChat('秘密')`);
+  expect(await evaluate('sent')).toEqual([['local:gone', '秘密', null]]);
 });
 
 test('a question without model or engine is answered by the ball', async () => {
