@@ -138,13 +138,16 @@ def assertions():
 def judge_assertions(batch):
     """A list of reasons for each assertion that has to do with the batch."""
     verdicts = []
+    # The rules themselves hold the words that they forbid.
+    rules = brain_entry("assertions").replace(os.sep, "/") + "/"
+    texts = {path: change.blob for path, change in batch.items() if change.blob and not path.startswith(rules)}
     for assertion in assertions():
         is_meant = matcher(assertion["files"])
-        meant = {path: change for path, change in batch.items() if is_meant(path)}
         if assertion["form"] == "sync":
+            meant = {path: change for path, change in batch.items() if is_meant(path)}
             verdict = judge_sync(assertion, meant, batch)
         else:
-            verdict = judge_texts(assertion, {path: change.blob for path, change in meant.items() if change.blob})
+            verdict = judge_texts(assertion, {path: blob for path, blob in texts.items() if is_meant(path)})
         if verdict is not None:
             verdicts.append(verdict)
     return verdicts
@@ -227,11 +230,13 @@ def lines_without_comments(path, text):
 
 def judge_order(batch):
     """Without a task at work the user commits, who needs no plan."""
-    locks = live_locks()
+    tasks = [(lock, record_of(ticket_file(lock))) for lock in live_locks()]
+    # A conversation that has declared no work yet may have a lock, too: it lists the files that the agent has created.
+    tasks = [(lock, ticket) for lock, ticket in tasks if not ticket or station(ticket, "1_lock").get("done")]
     changed = [path for path in batch if not is_record(path)]
-    if not locks or not changed:
+    if not tasks or not changed:
         return []
-    tickets = [record_of(ticket_file(lock)) for lock in locks]
+    locks, tickets = zip(*tasks)
     first_day = min(datetime.fromtimestamp(seconds_of(lock.get("opened_at"))).date() for lock in locks)
     verdicts = [judge_scope(changed, locks), judge_plan(changed, tickets, first_day)]
     if not any(station(ticket, "8_changelog").get("skipped") for ticket in tickets):

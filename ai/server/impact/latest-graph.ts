@@ -27,8 +27,10 @@ export function latestGraph(root: string): ProjectGraph {
   return graph;
 }
 
-/** Waits until the graph is up to date. */
+/** Waits until the graph is up to date. What failed before is tried again: the folder may have come back. */
 export async function freshGraph(root: string): Promise<ProjectGraph> {
+  const known = surveys.get(root);
+  if (known?.failure) known.due = 0;
   await surveyOf(root).running;
   return latestGraph(root);
 }

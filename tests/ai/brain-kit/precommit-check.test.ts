@@ -74,7 +74,7 @@ it('judges a commit by every assertion of the project', () => {
 });
 
 it('judges what is staged, and only it', () => {
-  put(RULES, '- `a.ts` 禁止出现 `TODO`\n- 新增 `*.ts` → 必须同步 `list`\n- 改了 `old.ts` → 必须同步 `list`');
+  put(RULES, '- `**` 禁止出现 `TODO`\n- 新增 `*.ts` → 必须同步 `list`\n- 改了 `old.ts` → 必须同步 `list`');
   put('a.ts', 'TODO');
   put('old.ts', 'x');
   expect(judge()).toEqual([]);
@@ -109,6 +109,9 @@ const time = (minutesAgo: number) => new Date(Date.now() - minutesAgo * 60_000).
 const lock = (fields: object = {}) => ({
   locks: [{ task_id: 'c/1', files: ['SRC\\a.ts'], opened_at: time(30), heartbeat_at: time(1), ...fields }],
 });
+/** Of the task that holds the lock. */
+const putTicket = (steps: object) =>
+  put('.vqr/tickets/.ticket-c_1.json', { steps: { '1_lock': { done: true }, ...steps } });
 const LOG = `开发文档/01-变更日志/变更日志-${today}.md`;
 const PLAN = `开发文档/01-变更日志/${today}.登录.3qa.md`;
 
@@ -130,12 +133,10 @@ it('holds a task to its plan, its lock and its change log', () => {
   put(PLAN, '调用链：无；修复策略：改登录；验证方案：跑测试', 5);
   git('add', '开发文档');
   expect(judge()).toEqual(['先改了代码才写预案：src/a.ts 比预案还早']);
-  put('.vqr/tickets/.ticket-c_1.json', { steps: { '4_preflight': { done: true, at: time(20) } } });
+  putTicket({ '4_preflight': { done: true, at: time(20) } });
   expect(judge()).toEqual([]);
   rmSync(join(root, LOG));
-  put('.vqr/tickets/.ticket-c_1.json', {
-    steps: { '4_preflight': { done: true, at: time(20) }, '8_changelog': { done: true, skipped: true } },
-  });
+  putTicket({ '4_preflight': { done: true, at: time(20) }, '8_changelog': { done: true, skipped: true } });
   expect(judge()).toEqual([]);
 });
 
@@ -149,6 +150,10 @@ it("judges the user's own commits by the assertions alone when nobody is at work
     put('.vqr/locks.json', lock(state));
     expect(judge()).toEqual([]);
   }
+  // A chat about something else has created a file.
+  put('.vqr/locks.json', lock());
+  putTicket({ '1_lock': undefined });
+  expect(judge()).toEqual([]);
 });
 
 it('lets a commit through when the gate itself fails', () => {

@@ -181,10 +181,12 @@ it('renews what it knows: whoever can wait gets the new state, the others the la
   clock.mockRestore();
 });
 
-it('fails for a project that is not there', async () => {
+it('fails for a project that is not there, until it is', async () => {
   const root = join(tmpdir(), 'gone');
   rmSync(root, { recursive: true, force: true });
   await expect(prepareImpact(root, 'a.ts')).rejects.toThrow('ENOENT');
   expect(() => impactShallow(root, 'a.ts')).toThrow('ENOENT');
   expect(() => scanFileGraph(root)).toThrow('ENOENT');
+  mkdirSync(root);
+  await expect(prepareImpact(root, 'a.ts')).resolves.toBeUndefined();
 });
