@@ -9,9 +9,13 @@ type PetScheme = import('../../channels/assistant').PetScheme;
 type PetSchemeName = import('../../channels/assistant').PetSchemeName;
 type PetState = import('../../channels/assistant').PetState;
 
+interface PageDesktop {
+  cancelExecuteTool?(id: string): Promise<unknown>;
+}
+
 interface Window {
   vqrBall?: BallBridge;
-  vqrDesktop?: { cancelExecuteTool?(id: string): Promise<unknown> };
+  vqrDesktop?: PageDesktop;
   /** An answer is on its way. */
   __ballRunning?: boolean;
   __abInited?: boolean;
@@ -51,7 +55,7 @@ declare const loadTaskHistory: ((id: string) => unknown) | undefined;
 declare const addUserMessage: ((text: string, _: null, attachments: Attachments) => void) | undefined;
 declare const addAssistantMessage: ((markdown: string) => void) | undefined;
 declare const renderMarkdown: ((markdown: string) => string) | undefined;
-declare const showToast: ((kind: 'warning' | 'success' | 'info', text: string) => void) | undefined;
+declare const showToast: ((kind: 'warning' | 'success' | 'info' | 'error', text: string) => void) | undefined;
 declare const initChatScrollListener: (() => void) | undefined;
 declare const isNearBottom: ((element: Element) => boolean) | undefined;
 
