@@ -4,7 +4,12 @@ export const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(res
 
 const LOOK_MS = 100;
 
-/** A wait that ends early when it is cancelled. */
+/** A wait that ends early when it is cancelled. Each timer is a little late, which a long wait must not add up. */
 export async function pause(ms: number, isCancelled: () => boolean): Promise<void> {
-  for (let left = ms; left > 0 && !isCancelled(); left -= LOOK_MS) await sleep(Math.min(left, LOOK_MS));
+  for (let left = ms; left > 0 && !isCancelled(); ) {
+    const start = performance.now();
+    const part = Math.min(left, LOOK_MS);
+    await sleep(part);
+    left -= Math.max(part, performance.now() - start);
+  }
 }

@@ -9,7 +9,7 @@ import type { Point } from '../gui/system-calls';
 import { letGo, stop } from './pending';
 import { _onMove } from './point-probe';
 import { closePopups } from './popups';
-import { _cancelRegionPickBack, forgetPick } from './region-picks';
+import { _cancelRegionPickBack, cancelRegionPick } from './region-picks';
 import * as customMode from './rpa-custom-mode';
 import * as regionPicker from './rpa-region-picker';
 import { _debugLog, _emit, IGNORE_FIRST_MS, S } from './state';
@@ -103,10 +103,8 @@ function onKey(code: number): void {
 function onEscape(): void {
   if (S._inputWinOpen || isLive(S._keycapWin)) return;
   if (customMode.isActive()) customMode.onEsc();
-  else if (regionPicker.isPicking()) {
-    regionPicker.cancel();
-    forgetPick();
-  } else void stop();
+  else if (regionPicker.isPicking()) cancelRegionPick();
+  else void stop();
 }
 
 export function _onCtrlLock(down: boolean, point: Point | null = null) {

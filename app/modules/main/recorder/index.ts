@@ -45,8 +45,8 @@ export {
   stop,
 } from './pending';
 export { _openKeycapWindow, cancelInput, cancelKeycap, submitInput, submitKeycap } from './popups';
-export { beginAdhocRegion } from './region-picks';
-export { cancel as cancelRegionPick, handlePicked as handleRegionPicked } from './rpa-region-picker';
+export { beginAdhocRegion, cancelRegionPick } from './region-picks';
+export { handlePicked as handleRegionPicked } from './rpa-region-picker';
 export { RPA_CODE_VERSION } from './state';
 export {
   deleteScript,

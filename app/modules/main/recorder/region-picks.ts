@@ -121,6 +121,18 @@ export function goOn(lock: WindowLock | null): void {
   else showLocked(lock);
 }
 
+/**
+ * Escape, or a right click on the photo. The panel's advice goes with the pick: it says that Escape cancels, which would
+ * end the recording now. The wait chain keeps its questions.
+ */
+export function cancelRegionPick(): void {
+  if (!regionPicker.isPicking()) return;
+  regionPicker.cancel();
+  if (S._pendingWait) return;
+  forgetPick();
+  _emit('custom-tip', { html: '' });
+}
+
 /** A bare Shift during a pick. */
 export function _cancelRegionPickBack(): void {
   regionPicker.cancel();

@@ -155,8 +155,13 @@ describe('Escape', () => {
     hook.say('KEY|27');
     expect(customMode.isActive()).toBe(false);
     picker.begin({ delaySec: 5 });
+    const panel = fakeWindow();
+    S._panel = panel as never;
     hook.say('KEY|27');
     expect([picker.isPicking(), recorder.isRecording()]).toEqual([false, true]);
+    // The panel no longer says that Escape cancels the pick.
+    const noTip = { event: 'custom-tip', data: { html: '' } };
+    expect(panel.webContents.send).toHaveBeenCalledExactlyOnceWith('rpa-recording-event', noTip);
     hook.say('KEY|27');
     expect(recorder.isRecording()).toBe(false);
   });
