@@ -50,12 +50,16 @@ def video_thumbnail(path):
 def video_extract_last_frame(path):
     opened_film(path)
     target = Path(path).with_name(f"{Path(path).stem}_lastframe.jpg")
+    make_last_frame(path, target)
+    return {"path": str(target)}
+
+
+def make_last_frame(path, target, options=()):
     try:
-        make_frame(["-sseof", "-3", "-i", path], target)
+        make_frame(["-sseof", "-3", "-i", path, *options], target)
     except MediaError:
         # The sound may go on for longer than the pictures.
-        make_frame(["-i", path], target)
-    return {"path": str(target)}
+        make_frame(["-i", path, *options], target)
 
 
 def make_frame(arguments, target):

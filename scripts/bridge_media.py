@@ -47,10 +47,11 @@ def probe(path):
     picture = next((stream for stream in streams if is_picture(stream)), None)
     container = report.get("format", {})
     is_image = picture is not None and re.search(r"image2|_pipe$", container.get("format_name", "")) is not None
+    duration = 0.0 if is_image else float(container.get("duration") or 0) or measured(path)
     found = {
         "path": path,
         "kind": "image" if is_image else "video" if picture else "audio",
-        "duration": 0.0 if is_image else float(container.get("duration") or 0),
+        "duration": duration,
         "size": int(container.get("size") or 0),
         "has_audio": sound is not None,
         "audio_codec": sound.get("codec_name") if sound else None,
@@ -61,6 +62,13 @@ def probe(path):
             width, height = height, width
         found.update(width=width, height=height, video_codec=picture.get("codec_name"))
     return found
+
+
+def measured(path):
+    """The length in seconds of a file that doesn't tell it, such as a recording made in a web page."""
+    command = ["ffmpeg", "-nostdin", "-v", "error", "-progress", "pipe:1", "-i", path, "-c", "copy", "-f", "null", "-"]
+    text, _code = output_of(command, 60)
+    return max([int(time_us) / 1e6 for time_us in re.findall(r"^out_time_us=(\d+)", text, re.M)], default=0.0)
 
 
 def is_picture(stream):

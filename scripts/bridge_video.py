@@ -1,8 +1,9 @@
 """The operations on video and audio files."""
 import os
 import time
+from pathlib import Path
 
-from bridge_frames import opened_film
+from bridge_frames import make_last_frame, opened_film
 from bridge_join import card_clip, file_clip, join, picture_clip
 from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, existing_file, make, new_file, probe
 from bridge_speech import transcribe, tts
@@ -20,6 +21,9 @@ POSITIONS = {
     "se": "x=W-w-W*0.02:y=H-h-W*0.02",
     "center": "x=(W-w)/2:y=(H-h)/2",
 }
+
+# The coding takes even sizes only.
+EVEN = "scale=trunc(iw/2)*2:trunc(ih/2)*2"
 
 
 def video_op(args):
@@ -51,7 +55,6 @@ def within(value, default, least, most):
 
 
 def even(size):
-    """The coding takes even sizes only."""
     return max(2, round(size / 2) * 2)
 
 
@@ -64,7 +67,7 @@ def refilter(args, found, picture, sound="anull", seconds=None, coding=()):
     is_film = found["kind"] == "video"
     arguments = ["-i", found["path"]]
     if is_film:
-        arguments += ["-vf", f"{picture},scale=trunc(iw/2)*2:trunc(ih/2)*2", *VIDEO_CODING, *coding]
+        arguments += ["-vf", f"{picture},{EVEN}", *VIDEO_CODING, *coding]
     if found["has_audio"]:
         arguments += ["-af", sound, *AUDIO_CODING]
     target = product(args, found["path"], ".mp4" if is_film else ".m4a")
@@ -76,10 +79,12 @@ def look(args):
 
 
 def trim(args):
-    spans = args.get("cuts") or spoken_spans(args.get("segments") or [], args.get("strength"))
-    spans = sorted((float(start), float(end)) for start, end in spans if end > start)
+    found = opened(args)
+    spoken = [(segment["start"], segment["end"]) for segment in args.get("segments") or []]
+    pause = 0 if args.get("cuts") else PAUSES.get(args.get("strength"), PAUSES["standard"])
+    spans = joined(args.get("cuts") or spoken, pause, found["duration"])
     if not spans:
-        raise MediaError("没有要保留的片段：请传 cuts，或 transcribe 返回的 segments")
+        raise MediaError(f"没有要保留的片段：请传 cuts，或 transcribe 返回的 segments（文件长 {found['duration']:.1f} 秒）")
 
     # A kept moment moves forward by everything that was cut out before it.
     kept = "+".join(f"gte(t,{start:.3f})*lt(t,{end:.3f})" for start, end in spans)
@@ -87,25 +92,29 @@ def trim(args):
     moved = "+".join(f"gte(T,{start:.3f})*{gap:.3f}" for (start, _), gap in zip(spans, gaps))
     picture = f"select='{kept}',setpts='PTS-({moved})/TB'"
     sound = f"aselect='{kept}',asetpts='PTS-({moved})/TB'"
-    return refilter(args, opened(args), picture, sound, sum(end - start for start, end in spans))
+    return refilter(args, found, picture, sound, sum(end - start for start, end in spans))
 
 
-def spoken_spans(segments, strength):
-    """The spans of speech, joined where the pause between them is too short to be cut."""
-    pause = PAUSES.get(strength, PAUSES["standard"])
-    spans = []
-    for segment in segments:
-        if spans and segment["start"] - spans[-1][1] < pause:
-            spans[-1][1] = segment["end"]
+def joined(spans, pause, duration):
+    """The spans that lie in the file, in order; those that overlap or leave only a shorter pause become one."""
+    result = []
+    for start, end in sorted((float(start), float(end)) for start, end in spans):
+        if not start < min(end, duration):
+            continue
+        if result and start - result[-1][1] < pause:
+            result[-1][1] = max(end, result[-1][1])
         else:
-            spans.append([segment["start"], segment["end"]])
-    return spans
+            result.append([start, end])
+    return result
 
 
 def concat(args):
     files = [probe(existing_file(path)) for path in args.get("clips") or []]
     if not files:
         raise MediaError("clips 为空：请传要拼接的文件路径列表")
+    picture = next((found["path"] for found in files if found["kind"] == "image"), None)
+    if picture:
+        raise MediaError(f"图片不能直接拼接，请先用 img_to_video 变成视频: {picture}")
     size = film_size(files[0]) if "width" in files[0] else None
     target = product(args, files[0]["path"], ".mp4" if size else ".m4a")
     return {"output_path": join("concat", [file_clip(found) for found in files], size, target)}
@@ -131,7 +140,7 @@ def mux_audio(args):
     found = opened_film(args.get("videoPath"))
     audio = existing_file(args.get("audioPath"), "音频路径为空")
     mixed = "[0:a][1:a]amix=inputs=2:duration=longest:normalize=0,alimiter" if found["has_audio"] else "[1:a]anull"
-    coding = ["-c:v", "copy"] if found["video_codec"] == "h264" else VIDEO_CODING
+    coding = ["-c:v", "copy"] if found["video_codec"] == "h264" else ["-vf", EVEN, *VIDEO_CODING]
     arguments = ["-i", found["path"], "-i", audio, "-filter_complex", f"{mixed},apad[a]"]
     arguments += ["-map", "0:v:0", "-map", "[a]", *coding, *AUDIO_CODING, "-t", str(found["duration"])]
     return {"output_path": make("mux_audio", arguments, product(args, found["path"], ".mp4"), found["duration"])}
@@ -190,7 +199,7 @@ def watermark(args):
     position = POSITIONS.get(args.get("position"), POSITIONS["se"])
     graph = (
         f"[1:v]scale={width}:-1,format=rgba,colorchannelmixer=aa={opacity}[logo];"
-        f"[0:v][logo]overlay={position},scale=trunc(iw/2)*2:trunc(ih/2)*2[v]"
+        f"[0:v][logo]overlay={position},{EVEN}[v]"
     )
     arguments = ["-i", found["path"], "-i", logo, "-filter_complex", graph, "-map", "[v]", "-map", "0:a?"]
     arguments += [*VIDEO_CODING, *AUDIO_CODING]
@@ -200,10 +209,14 @@ def watermark(args):
 def screenshot(args):
     found = opened_film(args.get("videoPath"))
     moment = within(args.get("time"), found["duration"] / 2, 0, found["duration"])
-    arguments = ["-ss", str(moment), "-i", found["path"], "-frames:v", "1", "-update", "1", "-q:v", "2"]
-    if args.get("width"):
-        arguments += ["-vf", f"scale={even(args['width'])}:-2"]
-    path = make("screenshot", arguments, product(args, found["path"], ".jpg"))
+    size = ["-vf", f"scale={even(args['width'])}:-2"] if args.get("width") else []
+    arguments = ["-ss", str(moment), "-i", found["path"], "-frames:v", "1", "-update", "1", "-q:v", "2", *size]
+    path = product(args, found["path"], ".jpg")
+    try:
+        make("screenshot", arguments, path)
+    except MediaError:
+        # At the very end the last picture is still to be seen, but none begins.
+        make_last_frame(found["path"], Path(path), size)
     return {"path": path, "output_path": path}
 
 

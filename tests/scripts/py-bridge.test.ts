@@ -42,6 +42,8 @@ beforeAll(async () => {
   ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=160x91:d=3:r=10', '-f', 'lavfi', '-i', 'sine=d=3', film);
   ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=60x90', '-frames:v', '1', file('logo.png'));
   ffmpeg('-f', 'lavfi', '-i', 'sine=d=4', file('voice.mp3'));
+  // As pages record it: written in one go, it can't say at its beginning how long it is.
+  ffmpeg('-i', film, '-an', '-live', '1', file('recorded.webm'));
   // An engine with the interface of the real one, which can't be installed everywhere.
   const engine = join(folder, 'python', 'rapidocr_onnxruntime');
   mkdirSync(engine, { recursive: true });
@@ -99,6 +101,20 @@ describe('video operations', () => {
     ['speed', { factor: 2 }, { duration: 1.5 }],
     ['watermark', { watermarkImage: file('logo.png'), opacity: 0.5 }, { duration: 3, width: 160 }],
     ['screenshot', { width: 80 }, { kind: 'image', width: 80 }],
+    ['screenshot', { time: 3 }, { kind: 'image', width: 160 }],
+    [
+      'trim',
+      {
+        cuts: [
+          [0, 1.5],
+          [1, 2],
+          [9, 10],
+        ],
+      },
+      { duration: 2 },
+    ],
+    ['mux_audio', { videoPath: file('recorded.webm'), audioPath: file('voice.mp3') }, { duration: 3 }],
+    ['concat', { clips: [file('recorded.webm'), film] }, { duration: 6, has_audio: true }],
   ])('%s %j', async (name, args, expected) => {
     const result = await op(name, { videoPath: film, ...args });
     expect(result).toMatchObject({ success: true, output_path: expect.stringContaining(outDir) });
@@ -120,7 +136,9 @@ describe('video operations', () => {
     ['screenshot', {}, '视频路径为空'],
     ['compress', { videoPath: '/no/such.mp4' }, '文件不存在: /no/such.mp4'],
     ['compress', { videoPath: file('voice.mp3') }, '文件里没有视频画面'],
-    ['screenshot', { videoPath: film, time: 99 }, 'FFmpeg 处理失败'],
+    ['mux_audio', { videoPath: film, audioPath: file('logo.png') }, 'FFmpeg 处理失败'],
+    ['concat', { clips: [film, file('logo.png')] }, '图片不能直接拼接'],
+    ['trim', { videoPath: film, cuts: [[9, 10]] }, '没有要保留的片段'],
     ['probe', { path: import.meta.filename }, '无法读取媒体文件'],
     ['img_to_video', { images: [file('voice.mp3')] }, '不是图片'],
     ['trim', { videoPath: film, cuts: [1, 2] }, '参数不正确'],
