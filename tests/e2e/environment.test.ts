@@ -2,12 +2,12 @@
 import { writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
 import { writePrograms } from '../programs';
 import { type Program, startProgram } from './program';
 
-/** Finds a package after its second install: the first one has no end. */
+/** Finds a package that was installed while the machine is online: before, an install has no end. */
 const PYTHON = `installed="$HOME/python"
 case "$*" in
   '-c import win32gui') ;;
@@ -43,7 +43,8 @@ afterAll(async () => {
 });
 
 it('shows what is missing, cancels an install, and has it after another try', async () => {
-  await page.getByText('环境', { exact: true }).click();
+  const open = () => page.getByRole('button', { name: '环境', exact: true }).click();
+  await open();
   const panel = page.locator('.environment');
   const card = (name: string) => panel.locator('.row', { hasText: name });
   await panel.getByText('项就绪').waitFor();
@@ -53,9 +54,20 @@ it('shows what is missing, cancels an install, and has it after another try', as
   const ocr = card('RapidOCR');
   await ocr.getByText('安装', { exact: true }).click();
   await panel.getByText('[pip] Collecting packages').waitFor();
+  await page.getByLabel('关闭环境面板').click();
+  await open();
   await ocr.getByText('取消').click();
   await panel.getByText('RapidOCR：用户取消').waitFor();
-  expect(program.survivors().filter(({ command }) => command.includes('4321'))).toEqual([]);
+  const running = () => program.survivors().filter(({ command }) => command.includes('4321'));
+  expect(running()).toEqual([]);
+
+  await ocr.getByText('安装', { exact: true }).click();
+  await vi.waitFor(() => expect(running()).not.toEqual([]));
+  await page.reload();
+  await open();
+  await ocr.getByText('取消').click();
+  await ocr.getByText('安装', { exact: true }).waitFor();
+  expect(running()).toEqual([]);
 
   writeFileSync(join(program.home, 'online'), '');
   await ocr.getByText('安装', { exact: true }).click();

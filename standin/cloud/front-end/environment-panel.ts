@@ -10,26 +10,29 @@ interface Card {
   name: string;
   install?: Change;
   uninstall?: Change;
+  /** Can't be cancelled. */
+  runsToEnd?: true;
 }
 
 /** Base tools are asked for by their names in the system's package manager. */
-const tool =
-  (id: string): Change =>
-  card =>
-    desktop.installSystemTool(card, id);
+const tool = (name: string, id: string): Card => ({
+  name,
+  install: card => desktop.installSystemTool(card, id),
+  runsToEnd: true,
+});
 
 const CARDS: Record<Component, Card> = {
-  python: { name: 'Python', install: tool('Python.Python.3.12') },
+  python: tool('Python', 'Python.Python.3.12'),
   pip: { name: 'Python 依赖', install: desktop?.installDeps },
   npm: { name: 'npm 依赖', install: desktop?.installDeps },
   pybridge: { name: '系统检测服务' },
   cuda: { name: '显卡驱动' },
   torch: { name: 'PyTorch', install: desktop?.installTorch, uninstall: desktop?.uninstallTorch },
   ollama: { name: 'Ollama', install: desktop?.installOllama, uninstall: desktop?.uninstallOllamaProgram },
-  ffmpeg: { name: 'FFmpeg', install: tool('Gyan.FFmpeg') },
-  sevenzip: { name: '7-Zip', install: tool('7zip.7zip') },
-  vcredist: { name: 'VC++ 运行库', install: tool('Microsoft.VCRedist.2015+.x64') },
-  git: { name: 'Git', install: tool('Git.Git') },
+  ffmpeg: tool('FFmpeg', 'Gyan.FFmpeg'),
+  sevenzip: tool('7-Zip', '7zip.7zip'),
+  vcredist: tool('VC++ 运行库', 'Microsoft.VCRedist.2015+.x64'),
+  git: tool('Git', 'Git.Git'),
   rapidocr: { name: 'RapidOCR', install: desktop?.installRapidocr, uninstall: desktop?.uninstallRapidocr },
   officedoc: { name: '办公文档引擎' },
   cosyvoice: { name: '声音克隆', install: desktop?.installCosyVoice, uninstall: desktop?.uninstallCosyVoice },
@@ -51,20 +54,37 @@ const CARDS: Record<Component, Card> = {
 const button = (text: string, onclick: () => unknown) =>
   create('button', { type: 'button', className: 'quiet', onclick }, text);
 
-/** A line that begins with a carriage return takes the place of the last one. */
+/** Lines that begin with a carriage return take each other's place, but never that of how another install ended. */
 function showLine(log: HTMLElement, line: string): void {
-  if (line.startsWith('\r')) log.lastElementChild?.remove();
-  followEnd(log, () => log.append(create('p', {}, line.trim())));
+  const className = line.startsWith('\r') ? 'redrawn' : '';
+  if (className && log.lastElementChild?.className === className) log.lastElementChild.remove();
+  followEnd(log, () => log.append(create('p', { className }, line.trim())));
 }
 
+/** Work goes on when the page is loaded anew, which then hears no reply any more, but can still cancel it. */
+const STORED = 'cancellable-installs';
+const cancellable = new Set<string>(JSON.parse(sessionStorage.getItem(STORED) ?? '[]'));
+function setCancellable(id: Component, isSo: boolean): void {
+  cancellable[isSo ? 'add' : 'delete'](id);
+  sessionStorage.setItem(STORED, JSON.stringify([...cancellable]));
+}
+
+let open: (() => void) | undefined;
+
+/** There is one for the page: it follows what is under way while it is closed. */
 export function openEnvironmentPanel(): void {
+  open ??= createPanel();
+  open();
+}
+
+function createPanel(): () => void {
   const cards = create('div', { className: 'components' });
   const summary = create('span', { className: 'faint' });
   const log = create('div', { className: 'install-log' });
   const changing = new Map<string, HTMLElement>();
 
   function cardOf(id: Component, { ok, detail }: { ok: boolean; detail: string }): HTMLElement {
-    const { name, install, uninstall } = CARDS[id];
+    const { name, install, uninstall, runsToEnd } = CARDS[id];
     const buttons = create('span', { className: 'buttons' });
     const card = create(
       'div',
@@ -77,24 +97,44 @@ export function openEnvironmentPanel(): void {
 
     async function change(work: Change): Promise<void> {
       changing.set(id, card);
-      buttons.replaceChildren(button('取消', () => desktop.cancelInstall(id)));
+      setCancellable(id, !runsToEnd);
+      offer();
       const reply = (await work(id)) as InstallReply;
-      showLine(log, reply.success ? `${name}：完成` : `${name}：${reply.error || '失败'}`);
+      // The lines above tell the rest.
+      const problem = reply.error?.trim().split('\n').at(-1) || '失败';
+      showLine(log, `${name}：${reply.success ? '完成' : problem}`);
       changing.delete(id);
+      setCancellable(id, false);
       offer();
       if (reply.success) await check();
     }
+    async function cancel(): Promise<void> {
+      await desktop.cancelInstall(id);
+      if (changing.has(id)) return;
+      setCancellable(id, false);
+      offer();
+    }
     function offer(): void {
+      const isChanging = changing.has(id) || cancellable.has(id);
       buttons.replaceChildren(
-        ...(install && !ok ? [button('安装', () => change(install))] : []),
-        ...(uninstall && ok ? [button('卸载', () => change(uninstall))] : []),
+        ...(cancellable.has(id) ? [button('取消', cancel)] : []),
+        ...(install && !ok && !isChanging ? [button('安装', () => change(install))] : []),
+        ...(uninstall && ok && !isChanging ? [button('卸载', () => change(uninstall))] : []),
       );
     }
+    if (ok && !changing.has(id)) setCancellable(id, false);
     offer();
     return card;
   }
 
-  async function check(): Promise<void> {
+  /** One after the other: they would hold each other up until what is there seems missing. */
+  let checks = Promise.resolve();
+  function check(): Promise<void> {
+    checks = checks.then(checkNow, checkNow);
+    return checks;
+  }
+  async function checkNow(): Promise<void> {
+    again.disabled = true;
     summary.textContent = '正在检测…';
     const record = (await desktop.runFullEnvCheck()) as EnvironmentStatus | null;
     const found = Object.entries(record?.statuses ?? {});
@@ -104,7 +144,9 @@ export function openEnvironmentPanel(): void {
     cards.replaceChildren(
       ...found.map(([id, status]) => changing.get(id) ?? cardOf(id as Component, status)),
     );
+    again.disabled = false;
   }
+  const again = button('重新检测', check);
 
   const box = create(
     'dialog',
@@ -114,18 +156,16 @@ export function openEnvironmentPanel(): void {
       { className: 'row' },
       create('h3', {}, '环境'),
       summary,
-      button('重新检测', check),
+      again,
       iconButton('close', '关闭环境面板', () => box.close()),
     ),
     cards,
     log,
   );
-  const stop = desktop.onInstallProgress((line: unknown) => showLine(log, String(line))) as () => void;
+  desktop.onInstallProgress((line: unknown) => showLine(log, String(line)));
   document.body.append(box);
-  box.showModal();
-  check();
-  box.onclose = () => {
-    stop();
-    box.remove();
+  return () => {
+    box.showModal();
+    check();
   };
 }
