@@ -38,6 +38,9 @@ BROWSER_FOLDERS = [
 ]
 BROWSER = ["chrome-headless-shell-win64", "chrome-headless-shell.exe"]
 
+# Of the workflow engine: without either it can't be started.
+ENGINE_PROGRAMS = [("ComfyUI", "main.py"), ("python_embeded", "python.exe")]
+
 # Of the VC++ runtime: what the engine's libraries load.
 RUNTIME_LIBRARIES = [
     "concrt140.dll",
@@ -127,7 +130,7 @@ def default_engine():
 
 def check_comfyui(_args):
     for folder in [chosen_engine(), default_engine()]:
-        if folder and os.path.isfile(os.path.join(folder, "ComfyUI", "main.py")):
+        if folder and all(os.path.isfile(os.path.join(folder, *way)) for way in ENGINE_PROGRAMS):
             return {"found": True, "version": engine_version(folder), "install_dir": folder}
     return {"found": False, "error": "未安装"}
 

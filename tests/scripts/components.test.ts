@@ -95,6 +95,8 @@ it('asks PyTorch in a process of its own: in the workflow engine’s Python, whe
 it('finds the workflow engine where the user has put it, or where the program does', () => {
   expect(ask('check_comfyui')).toEqual({ found: false, error: '未安装' });
   lay({ 'ComfyUI/ComfyUI/main.py': '', 'ComfyUI/ComfyUI/comfyui_version.py': '__version__ = "0.3.1"' });
+  expect(ask('check_comfyui')).toMatchObject({ found: false });
+  lay(['ComfyUI/python_embeded/python.exe', 'elsewhere/python_embeded/python.exe']);
   const own = join(root, 'ComfyUI');
   expect(ask('check_comfyui')).toEqual({ found: true, version: 'v0.3.1', install_dir: own });
   const comfyuiInstallDir = join(root, 'elsewhere');

@@ -121,7 +121,7 @@ function readRequirements(pack: string, file: string): Requirements {
     } else if (line) {
       // What belongs to a name may be set off by blanks: "accelerate >= 1.2, < 2 ; python_version > '3.8'".
       const [names = '', marker] = line.split(/\s*;\s*/);
-      const tokens = names.replace(/\s*([=<>!~]=+|[<>,@])\s*/g, '$1').split(' ');
+      const tokens = names.replace(/\s*([=<>!~]=+|[<>,@])\s*/g, '$1').split(/\s+/);
       packages.push(...tokens.filter(Boolean).map(token => [marker ? `${token}; ${marker}` : token]));
     }
   }

@@ -18,9 +18,12 @@ export const killById = (id: number): string =>
   "Where-Object { $_.Name -eq 'python.exe' -and ($_.ExecutablePath + $_.CommandLine) -like '*ComfyUI*' } | " +
   'ForEach-Object { Stop-Process -Id $_.ProcessId -Force -PassThru -EA SilentlyContinue }';
 
-/** Every Python that runs from a folder of the engine or with one of its scripts: they hold its files open. */
+/**
+ * Every Python that runs from a folder of the engine or with one of its scripts: they hold its files open. Without the
+ * brackets it would be a failure that no Python runs at all.
+ */
 const SWEEP =
-  'Get-Process python -ErrorAction SilentlyContinue | ' +
+  "Get-Process '[p]ython' -ErrorAction SilentlyContinue | " +
   "Where-Object { $_.Path -like '*ComfyUI*' -or $_.CommandLine -like '*ComfyUI*' } | " +
   'Stop-Process -Force -ErrorAction SilentlyContinue';
 

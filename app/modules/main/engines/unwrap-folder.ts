@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { cp, readdir, rename, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runChild } from '../processes/run-child';
-import { installLayout } from './comfyui-layout';
+import { isInstalledIn } from './comfyui-layout';
 
 const MOVE_MS = 300_000;
 
@@ -21,7 +21,7 @@ async function findWrapper(dir: string): Promise<string | undefined> {
 
 /** Answers how many entries were moved. */
 export async function unwrap(dir: string): Promise<number> {
-  const wrapper = existsSync(installLayout(dir).main) ? undefined : await findWrapper(dir);
+  const wrapper = isInstalledIn(dir) ? undefined : await findWrapper(dir);
   if (!wrapper) return 0;
   const results: boolean[] = [];
   for (const name of await namesIn(wrapper)) {

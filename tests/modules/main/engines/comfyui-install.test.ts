@@ -106,6 +106,13 @@ it('fetches, unpacks and removes the engine', async () => {
   expect(await uninstall(true)).toMatchObject({ cleaned: false });
 });
 
+it('completes an engine of which only a part is in place', async () => {
+  mkdirSync(join(dir, 'ComfyUI'), { recursive: true });
+  writeFileSync(join(dir, 'ComfyUI', 'main.py'), '');
+  expect(await install()).toMatchObject({ success: true });
+  expect(existsSync(join(dir, 'python_embeded', 'python.exe'))).toBe(true);
+});
+
 it('keeps what has come when it is cancelled, and what is unpacked ends at once', async () => {
   server.files[ASSET] = { body: archive, stallsAt: 2 * 1024 * 1024 };
   const downloading = install();

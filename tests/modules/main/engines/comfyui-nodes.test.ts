@@ -52,7 +52,7 @@ it('fetches what is missing or broken, and nothing again', async () => {
 
 it('installs packages one by one until all are there, but never another PyTorch', async () => {
   const requirements = `# main
-gguf>=0.13.0 sentencepiece   # for text
+gguf>=0.13.0\tsentencepiece   # for text
 accelerate >= 1.2, < 2
 torch==2.5.1
 Xformers
