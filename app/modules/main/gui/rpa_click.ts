@@ -56,7 +56,7 @@ const DRAG: Texts = {
 const BUTTONS: Record<string, string> = { doubleclick: 'double', rightclick: 'right', move: 'move' };
 const SCRIPT_MS = 8000;
 
-const log = (text: string) => logStep(`[CLICK] ${text}`);
+const log = (text: string) => logStep(` [CLICK] ${text}`);
 const isPlace = (coordinates: Coordinate[]): coordinates is number[] => coordinates.every(Number.isFinite);
 
 /**

@@ -120,7 +120,10 @@ async function click(x: number, y: number, button: string, double: boolean): Pro
 }
 
 /** The size of a window says nothing about a click. */
-function windowNote({ window, activated, hintSuffix }: Preparation): string {
-  if (!window || activated === false) return hintSuffix;
-  return ` 目标窗口「${window.title}」位置 (${window.rect.x},${window.rect.y})。`;
+function windowNote({ window, activated, error, hintSuffix }: Preparation): string {
+  if (!window || error) return hintSuffix;
+  const { title, rect } = window;
+  return activated === false
+    ? ` **注意：目标窗口「${title}」没有被激活到前台**，点击可能打到了别的窗口上。`
+    : ` 目标窗口「${title}」位置 (${rect.x},${rect.y})。`;
 }

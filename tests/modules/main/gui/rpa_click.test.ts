@@ -1,8 +1,9 @@
 // Linux only: scripts stand in for the helper programs.
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { getScriptsDir } from '../../../../app/modules/main/data/rpa-paths';
+import { setScriptsDir } from '../../../../app/modules/main/data/rpa-paths';
 import {
   humanizedScroll,
   physicalClick,
@@ -13,12 +14,15 @@ import * as host from '../../../../app/modules/main/gui/rpa_replay_host';
 import { readDesktop, setDesktop } from '../../../../standin/desktop/state';
 import { putPrograms } from '../../../programs';
 
-const logFile = join(getScriptsDir(), 'rpa_debug.log');
+// Other test files click, too, and share the usual folder.
+const folder = mkdtempSync(join(tmpdir(), 'scripts-'));
+setScriptsDir(folder);
+const logFile = join(folder, 'rpa_debug.log');
 const log = () =>
   readFileSync(logFile, 'utf8')
     .split('\n')
     .slice(0, -1)
-    .map(line => line.replace(/^\[\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z\]\[CLICK\] /, ''));
+    .map(line => line.replace(/^\[\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z\] \[CLICK\] /, ''));
 
 beforeEach(() => {
   if (existsSync(logFile)) rmSync(logFile);

@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { clear, store } from '../../../../app/modules/main/gui/element-cache';
 import * as host from '../../../../app/modules/main/gui/rpa_replay_host';
+import * as wake from '../../../../app/modules/main/gui/window-wake';
 import clickTool from '../../../../app/modules/main/tools/workspace_click';
 import dragTool from '../../../../app/modules/main/tools/workspace_drag';
 import keyTool from '../../../../app/modules/main/tools/workspace_key';
@@ -86,6 +87,11 @@ describe('a click', () => {
       hint: expect.stringMatching(/ \*\*目标窗口没找到（WINDOW_NOT_FOUND）.*真实窗口。$/),
     });
     expect(astray).not.toHaveProperty('activate_ok');
+    vi.spyOn(wake, 'wakeWindow').mockReturnValueOnce(false);
+    expect(await clickTool.run({ x: 310, y: 9, hwnd: '2' })).toMatchObject({
+      ...{ success: true, activate_ok: false },
+      hint: expect.stringMatching(/「Same」没有被激活到前台\*\*，点击可能打到了别的窗口上。$/),
+    });
   });
 
   it('and a drag that nobody confirms are failures', async () => {
