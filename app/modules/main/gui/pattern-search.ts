@@ -1,6 +1,7 @@
 // Finds an anchor by what stands out from its background.
 import { sampleOf } from './anchor-pattern';
 import type { AnchorPlaces, AnchorTask } from './anchor-places';
+import { type BoxSums, boxSums, countIn } from './box-sums';
 import { markColors, rangeOf, stencilOf, whereMarked } from './color-marks';
 import {
   type Color,
@@ -11,6 +12,9 @@ import {
   distance,
   type Picture,
 } from './pixels';
+
+/** After so many close looks it pays to know how much of the main colour any place has. */
+const MANY_LOOKS = 2000;
 
 /**
  * A white icon on blue matches nearly all of a blank white page, and a white button with a grey border nearly all of the
@@ -54,6 +58,17 @@ export function searchPattern(task: AnchorTask): AnchorPlaces {
   const hasMost = (pixels: Comparison, place: number) =>
     countMisses(pixels, search.raw, place, tolerance) < pixels.offsets.length / 2;
 
+  const countOfMain = scored.filter(pixel => fromMain(pixel) === 0).length;
+  let mainAreas: BoxSums | undefined;
+  let looks = 0;
+  /** At least so many pixels differ, wherever the others are. */
+  const missingMain = (place: number) => {
+    if (++looks === MANY_LOOKS) mainAreas = boxSums(search, (x, y) => marks.wordAt(x, y, 0));
+    if (!mainAreas) return 0;
+    const [x, y] = [place % search.width, Math.floor(place / search.width)];
+    return countOfMain - countIn(mainAreas, x, y, anchor.width, anchor.height);
+  };
+
   return {
     worthALook(x, y) {
       const places = whereMarked(marks, x, y, probeMarks, neededProbes);
@@ -69,7 +84,7 @@ export function searchPattern(task: AnchorTask): AnchorPlaces {
       return places & ~refused;
     },
     missesAt(place, limit) {
-      if (!task.hasProbes(place)) return Infinity;
+      if (!task.hasProbes(place) || missingMain(place) > limit) return Infinity;
       const isClean = sidesInMain.some(side => hasMost(side, place));
       if (isClean && !hasMost(detailPixels, place)) return Infinity;
       return countMisses(allPixels, search.raw, place, tolerance, limit);

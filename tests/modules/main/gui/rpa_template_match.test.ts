@@ -62,6 +62,12 @@ it('answers what a plain scan answers, candidates and all', async () => {
       expect(match(anchor, search), name).toEqual(expected);
     }
   }
+
+  // All of its probes lie on its border, which resembles the page.
+  const framed = rect(130.5, 90.5, 99, 39, '#fff', 'stroke="#333"');
+  const button = cut(await draw(240, 140, rect(0, 0, 240, 140, '#06c') + framed), 120, 80, 120, 60);
+  const night = await draw(240, 140, rect(0, 0, 240, 140, '#1e1e1e') + framed);
+  expect(match(button, night)).toEqual(plainScan(button, night));
 });
 
 it('finds nothing where an icon and its background would be one colour', async () => {
