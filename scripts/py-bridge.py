@@ -2,6 +2,7 @@
 import json
 import os
 import sys
+import time
 from concurrent.futures import ThreadPoolExecutor
 
 import bridge_components as components
@@ -15,6 +16,9 @@ from bridge_video import video_op
 
 # Of the requests without an answer, by their id.
 jobs = {}
+
+# At the end, requests get so long to remove what they haven't finished.
+CLEARING_SECONDS = 1
 
 
 def cancel(args):
@@ -92,6 +96,14 @@ def answer(request, job):
     bridge_output.write_line(json.dumps(reply))
 
 
+def end_all():
+    for job in list(jobs.values()):
+        job.end()
+    last = time.monotonic() + CLEARING_SECONDS
+    while jobs and time.monotonic() < last:
+        time.sleep(0.01)
+
+
 def serve(requests):
     """Takes requests until the program says so or closes the line."""
     for line in requests:
@@ -103,6 +115,7 @@ def serve(requests):
             print("unreadable request", file=sys.stderr)
             continue
         if request.get("cmd") == "shutdown":
+            end_all()
             bridge_output.write_line(json.dumps({"id": request.get("id"), "ok": True}))
             return
         job = jobs[str(request.get("id"))] = Job()
@@ -114,7 +127,6 @@ if __name__ == "__main__":
     try:
         serve(sys.stdin.buffer)
     finally:
-        for job in list(jobs.values()):
-            job.end()
+        end_all()
         # Threads that still wait for their programs must not hold up the end.
         os._exit(0)

@@ -327,3 +327,12 @@ it('answers 10,000 requests during a long operation, and its memory stays flat',
   expect(after.own - before.own).toBeLessThan(2e6);
   expect(await long).toMatchObject({ success: true });
 });
+
+it('leaves no half film when it is shut down', async () => {
+  const images = [file('logo.png')];
+  const made = file('half');
+  op('img_to_video', { images, duration: 3600, outDir: made }).catch(() => {});
+  await vi.waitFor(() => expect(readdirSync(made)).toHaveLength(1));
+  await shutdown();
+  expect(readdirSync(made)).toEqual([]);
+});

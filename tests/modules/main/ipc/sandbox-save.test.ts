@@ -99,6 +99,7 @@ describe('remote media', () => {
     ['/a.png?sign=b/c', undefined, 'a.png'],
     ['/a.png', 'result', 'result.bin'],
     ['/a.png', 'a:b.png', 'ab.png'],
+    ['/a.png', `海\n边${'，落日'.repeat(99)}.png`, expect.stringMatching(/^海边(，落日){21}，\.png$/)],
     ['/x?filename=..%2F..%2F%E5%9B%BE.png&y=1', '', '....图.png'],
     ['/x?filename=%E5%.png', '', '%E5%.png'],
     ['/', '', expect.stringMatching(/^media_\d{13}\.bin$/)],
