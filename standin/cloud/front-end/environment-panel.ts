@@ -51,6 +51,12 @@ const CARDS: Record<Component, Card> = {
   comfyui: { name: 'ComfyUI', install: desktop?.installComfyUI, uninstall: () => desktop.uninstallComfyUI() },
 };
 
+/** Of all that a package manager has said; the log shows the rest. */
+function mainLine(error = ''): string | undefined {
+  const lines = error.trim().split('\n');
+  return lines.find(line => /^(npm )?error\b/i.test(line)) ?? lines.at(-1);
+}
+
 const button = (text: string, onclick: () => unknown) =>
   create('button', { type: 'button', className: 'quiet', onclick }, text);
 
@@ -100,9 +106,7 @@ function createPanel(): () => void {
       setCancellable(id, !runsToEnd);
       offer();
       const reply = (await work(id)) as InstallReply;
-      // The lines above tell the rest.
-      const problem = reply.error?.trim().split('\n').at(-1) || '失败';
-      showLine(log, `${name}：${reply.success ? '完成' : problem}`);
+      showLine(log, `${name}：${reply.success ? '完成' : mainLine(reply.error) || '失败'}`);
       changing.delete(id);
       setCancellable(id, false);
       offer();

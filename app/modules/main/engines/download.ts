@@ -131,6 +131,7 @@ async function download(options: DownloadOptions, slot: DownloadSlot): Promise<D
       if ((await fitsChecksum(destPath, url)) !== false) return finish(result.wasWhole);
       await removeDownload(destPath);
       reason = '文件校验未通过';
+      onLog?.(`${reason}，已删除下载的文件`);
       continue;
     }
     if (slot.canceled) return giveUp(CANCELLED, CANCELLED);

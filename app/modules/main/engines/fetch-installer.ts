@@ -15,8 +15,6 @@ interface Wanted {
   destPath: string;
   sources: readonly Source[];
   tell: Tell;
-  /** Hears of proxies and retries. */
-  onLog?: Tell;
   /** The line for the page. */
   showProgress(done: number, total: number, percent: number, speed: number): string;
   /** Hears of a source that has broken off, and how much is kept for the next. */
@@ -42,7 +40,7 @@ export async function fetchInstaller(wanted: Wanted): Promise<{ source: Source }
       url: source.url,
       destPath,
       maxRetries: 3,
-      onLog: wanted.onLog,
+      onLog: tell,
       onProgress(...progress) {
         const running = shared._modelDownloads.get(key);
         if (running && slot.canceled) running.canceled = true;

@@ -68,7 +68,6 @@ async function download(shared: Shared, slot: InstallSlot, installer: string, te
     destPath: installer,
     sources: sources(),
     tell,
-    onLog: tell,
     showProgress(done, total, percent, speed) {
       const size = `${inMegabytes(done, 1)}MB / ${total ? `${inMegabytes(total)}MB` : '?'}`;
       return `[下载] Ollama 安装包 ${Math.max(percent, 0)}% (${size})${speedText(speed)}`;

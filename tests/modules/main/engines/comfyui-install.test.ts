@@ -147,6 +147,7 @@ it('takes nothing that is not what its maker publishes', async () => {
   server.files[ASSET] = Buffer.from('something else');
   mkdirSync(dir, { recursive: true });
   expect(await install()).toMatch(/^mirror GitHub v0\.32\.0 官方\(兜底\) 下载失败/);
+  expect(lines.at(-2)).toBe('文件校验未通过，已删除下载的文件');
   server.files[ASSET] = 404;
   expect(await install()).toBe('所有下载源均失败');
   expect(readdirSync(dir)).toEqual([]);
