@@ -18,7 +18,10 @@ export interface ServedFile {
 }
 
 /** What stands at a path: a file, a status, another address, or nothing that ever answers. */
-export type Served = ServedFile | Buffer | number | string | 'silence';
+type Answer = ServedFile | Buffer | number | string | 'silence';
+
+/** A list holds what comes one after the other, the last for good. */
+export type Served = Answer | Answer[];
 
 export type FileServer = Awaited<ReturnType<typeof serveFiles>>;
 
@@ -52,7 +55,8 @@ export async function serveFiles(
     requests.push(from ? `${path} from ${from}` : path);
     const [, folder] = path.split('/');
     const name = basename(path);
-    const served = files[path] ?? files[`${folder}/${name}`] ?? files[name] ?? 404;
+    const found = files[path] ?? files[`${folder}/${name}`] ?? files[name] ?? 404;
+    const served = Array.isArray(found) ? (found.length > 1 ? found.shift()! : found[0]!) : found;
     if (served === 'silence') return;
     if (typeof served === 'number') reply.writeHead(served).end();
     else if (typeof served === 'string') reply.writeHead(302, { Location: served }).end();

@@ -27,6 +27,8 @@ class Handler(BaseHTTPRequestHandler):
         self.reply(answer and answer(), 200 if answer else 404)
 
     def do_POST(self):
+        # A connection that closes with something unread takes the reply with it.
+        self.rfile.read(int(self.headers.get("Content-Length", 0)))
         self.reply({"prompt_id": "1"})
         threading.Thread(target=sample).start()
 

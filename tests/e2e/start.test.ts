@@ -32,9 +32,8 @@ const closeMainWindow = async (running: Program) => {
 it.concurrent('starts behind the splash, opens the cloud page and leaves nothing behind', async () => {
   const running = await start({ faults: ['waits-behind-splash'] });
   const splash = await running.page('splash.html');
-  const isShown = splash.getByText('系统检测服务已就绪').waitFor();
+  await splash.getByText('系统检测服务已就绪').waitFor();
   running.goOn();
-  await isShown;
   await running.logged('[Main] ✅ 页面加载完成');
 
   const page = await running.page('/chat?desktop=1');

@@ -83,7 +83,9 @@ test('a quiet group is asked less often until something comes', async () => {
        return news;
      } });`,
   );
-  await page.clock.install();
+  // Time passes only when the test lets it.
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
   await page.reload();
   const polls = () => evaluate(page, 'polls.length') as Promise<number>;
   await expect.poll(polls).toBe(1);

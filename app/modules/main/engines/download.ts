@@ -77,11 +77,12 @@ export function createMeter(onProgress?: OnProgress) {
   function onBytes(done: number, total: number): void {
     meter.total = total;
     const now = Date.now();
-    const elapsed = now - reported.at;
+    // The last pieces may come within one tick of the clock.
+    const elapsed = Math.max(1, now - reported.at);
     const ends = done === total && !hasEnded;
     if (elapsed < REPORT_EVERY_MS && !ends) return;
     hasEnded ||= ends;
-    const speed = reported.at && elapsed > 0 ? Math.max(0, ((done - reported.done) / elapsed) * 1000) : 0;
+    const speed = reported.at ? Math.max(0, ((done - reported.done) / elapsed) * 1000) : 0;
     reported = { at: now, done };
     onProgress?.(done, total, total ? Math.round((done / total) * 100) : -1, speed);
   }

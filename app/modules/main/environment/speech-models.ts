@@ -84,7 +84,8 @@ async function fetchSize(
       destPath,
       maxRetries: 2,
       onProgress(_done, _total, percent) {
-        if (percent < 0 || percent < reported + REPORT_EVERY_PERCENT) return;
+        const isDue = percent >= reported + REPORT_EVERY_PERCENT || percent === 100;
+        if (percent < 0 || percent === reported || !isDue) return;
         reported = percent;
         tell(`\r[下载] whisper ${size} ${file} ${percent}%`);
       },

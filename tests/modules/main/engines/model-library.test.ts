@@ -96,14 +96,12 @@ beforeEach(() => {
 
 describe.runIf(hasNetwork)('models of the model runner', () => {
   it('are fetched, handed to the runner and removed from the way', async () => {
-    server.files['a.gguf'] = { body: gguf, cutAt: 2 * MEGABYTE };
+    server.files['a.gguf'] = [{ body: gguf, cutAt: 2 * MEGABYTE }, gguf];
     const { reply, lines } = requestWithProgress(
       'ollama-pull',
       `${server.url}/x/a.gguf?download=true`,
       'a:1',
     );
-    await vi.waitFor(() => expect(lines.length).toBeGreaterThan(0));
-    server.files['a.gguf'] = gguf;
     expect(await reply).toEqual({ success: true, model: 'a:1' });
     expect(runner.asked).toEqual([
       'HEAD blob',

@@ -63,13 +63,19 @@ const redirect =
       .writeHead(302, { Location: Buffer.from(location).toString('latin1') })
       .end('<html><title>Moved</title>');
 
-/** Makes silences of this length short. */
-function shorten(silence: number) {
-  const { setTimeout: limit } = Socket.prototype;
-  return vi.spyOn(Socket.prototype, 'setTimeout').mockImplementation(function (this: Socket, ms, onEnd) {
-    return limit.call(this, ms === silence ? 200 : ms, onEnd);
-  });
-}
+/** The connection that last got a limit, by its length. */
+const limited = new Map<number, Socket>();
+const { setTimeout: limit } = Socket.prototype;
+vi.spyOn(Socket.prototype, 'setTimeout').mockImplementation(function (this: Socket, ms, onEnd) {
+  limited.set(ms, this);
+  return limit.call(this, ms, onEnd);
+});
+
+/** Nothing comes until this limit has passed, which takes no time. */
+const silence =
+  (ms: number): Answer =>
+  () =>
+    limited.get(ms)?.emit('timeout');
 
 describe('web_fetch', () => {
   it('fetches a page as text and anything else whole', async () => {
@@ -153,8 +159,7 @@ describe('web_fetch', () => {
 
   it('explains a redirect into nothing', async () => {
     answers['/here'] = redirect('/silent');
-    answers['/silent'] = () => {};
-    const silence = shorten(20_000);
+    answers['/silent'] = silence(20_000);
     const result = await run('web_fetch', { url: `${site}/here` });
     expect(result).toMatchObject({ success: true, status: 0, format: 'redirect/failed' });
     expect((result['content'] as string).split('\n').slice(0, 5)).toEqual([
@@ -165,7 +170,6 @@ describe('web_fetch', () => {
       '可以试试带 allowInsecure:true 重试（若是证书问题）；若是网络不通，换别的来源。',
     ]);
     expect((await run('web_fetch', { url: `${site}/silent` })).summary).toBe('执行失败：请求超时（20秒）');
-    silence.mockRestore();
   });
 
   it('checks certificates unless it is told not to', async () => {
@@ -261,11 +265,10 @@ describe('web_search', () => {
 
   it('passes over engines that are silent, endless or lead astray', async () => {
     answers['/baidu/s'] = redirect('/relative');
-    answers['/bing_cn/search'] = () => {};
+    answers['/bing_cn/search'] = silence(8000);
     answers['/bing/search'] = redirect(`${secureSite}/moved`);
     const pageOf = (length: number) => '<li class="b_algo"><a href="u">x</a></li>'.padEnd(length, '中');
     answers['/moved'] = send(pageOf(2_000_000));
-    const silence = shorten(8000);
     expect(await run('web_search', { query: 'x' })).toMatchObject({ results: [{ source: 'bing' }] });
     answers['/moved'] = send(pageOf(2_000_001));
     expect(await run('web_search', { query: 'x' })).toMatchObject({
@@ -276,7 +279,6 @@ describe('web_search', () => {
     expect(events.at(-1)).toMatchObject({ phase: 'error', error: NO_ENGINE });
     answers['/bing/search'] = redirect(`${secureSite}/bing/search`);
     expect(await run('web_search', { query: 'x' })).toMatchObject({ success: false });
-    silence.mockRestore();
   });
 
   it('needs something to search for', async () => {
