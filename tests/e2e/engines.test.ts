@@ -17,18 +17,17 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.close());
 
-/** The program on a machine that has both engines. `prepare` gets the variables that everything of its own carries. */
-async function start(
-  variables: NodeJS.ProcessEnv = {},
-  prepare: (env: NodeJS.ProcessEnv) => void = () => {},
-) {
+const ownPath = (home: string) =>
+  [programs, join(home, 'dist', 'standin', 'bin'), process.env['PATH']].join(delimiter);
+
+/** The program on a machine that has both engines. */
+async function start(variables: NodeJS.ProcessEnv = {}, faults: string[] = []) {
   const running = await startProgram({
     config: JSON.stringify({ cloudUrl: cloud.url }),
+    faults,
     env: home => {
       layComfyUI(join(home, 'VQR', 'ComfyUI'));
-      const PATH = [programs, join(home, 'dist', 'standin', 'bin'), process.env['PATH']].join(delimiter);
-      prepare({ HOME: home, PATH });
-      return { PATH, ...variables };
+      return { PATH: ownPath(home), ...variables };
     },
   });
   onTestFinished(() => running.remove());
@@ -37,14 +36,16 @@ async function start(
 
 describe.skipIf(!hasNetwork)('the local engines', () => {
   it('start with the program, serve its page, and end with it', async () => {
-    const left: Promise<unknown>[] = [];
-    const running = await start({}, env => {
-      for (const port of ['8188', '11434']) {
-        const server = spawn('python3', ['-m', 'http.server', port], { env, stdio: 'ignore' });
-        left.push(once(server, 'exit'));
-      }
-    });
-    await Promise.all(left);
+    const running = await start({}, ['waits-behind-splash']);
+    // What the program knows its own processes by.
+    const env = { ...process.env, HOME: running.home, PATH: ownPath(running.home) };
+    const left = ['8188', '11434'].map(port =>
+      spawn('python3', ['-u', '-m', 'http.server', port], { env, stdio: ['ignore', 'pipe', 'ignore'] }),
+    );
+    const ends = left.map(server => once(server, 'exit'));
+    await Promise.all(left.map(server => once(server.stdout, 'data')));
+    running.goOn();
+    await Promise.all(ends);
     await running.logged('[Main] ✅ 页面加载完成');
     const log = running.log();
     expect(log).toContain('[启动|Ollama] API 已上线');
