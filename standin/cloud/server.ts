@@ -6,6 +6,7 @@ import { extname, join, sep } from 'node:path';
 import { answerConversationCall } from './conversations';
 import { answerGroupCall } from './groups';
 import { answerTaskCall, streamTask, takeResults } from './tasks';
+import { openTerminal, printResults } from './terminal';
 
 const SITE = join(__dirname, 'site');
 /** The group chat's page ships with the program; here it is reachable like any other page. */
@@ -15,6 +16,8 @@ const GROUP_CHAT_FILES = new Map([
   ['/group-chat.page.js', join(GROUP_CHAT, 'group-chat.page.js')],
   ['/mention-list.css', join(GROUP_CHAT, 'mention-list.css')],
 ]);
+/** So do the slots of the workspace panel. */
+const SLOTS = join(__dirname, '..', '..', 'app', 'renderer', 'workspace');
 const JSON_TYPE = 'application/json; charset=utf-8';
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -70,7 +73,10 @@ function answerCall(request: ReceivedRequest): Answer {
   if (call) return call(request);
   const own = answerGroupCall(request) ?? answerConversationCall(request) ?? answerTaskCall(request);
   if (own) return own;
-  if (request.path === '/api/desktop/execute-result') takeResults(request.body);
+  if (request.path === '/api/desktop/execute-result') {
+    takeResults(request.body);
+    printResults(request.body);
+  }
   if (request.method === 'POST' && request.path.startsWith('/api/desktop/')) {
     return [200, { ok: true, received: request.body }];
   }
@@ -91,6 +97,8 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
 /** The file behind an address: pages go without their extension, and page scripts are built as `<name>.page.js`. */
 function findFile(path: string): string | undefined {
   if (GROUP_CHAT_FILES.has(path)) return GROUP_CHAT_FILES.get(path);
+  const [, slot] = /^\/workspace\/(slot-[a-z]+\.js)$/.exec(path) ?? [];
+  if (slot) return join(SLOTS, slot);
   const file = join(SITE, path);
   if (!file.startsWith(SITE + sep)) return undefined;
   return [file, `${file}.html`, file.replace(/\.js$/, '.page.js')].find(
@@ -146,6 +154,7 @@ export async function startCloud({ port = 0 } = {}): Promise<Cloud> {
       body: await readBody(request),
     };
     if (!/^\/api\/(groups|conversations)/.test(path)) received.push(call);
+    if (path === '/api/desktop/terminal-stream') return openTerminal(request, response);
     const refusal = refusals.get(path);
     if (path === '/api/desktop/task-chat' && !refusal && isLoggedIn(call)) {
       return streamTask(call.body, response);

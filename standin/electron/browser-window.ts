@@ -6,6 +6,7 @@ import { app } from './app';
 import { hasScreen } from './browser';
 import { forgetWindow, openWindows } from './ending';
 import { preventable } from './events';
+import { followGuests } from './guest-view';
 import { screen } from './screen';
 import { WebContents } from './web-contents';
 import { type Placement, place, type WindowState, watchPlacement } from './window-frame';
@@ -86,6 +87,7 @@ export class BrowserWindow extends EventEmitter {
 
   #follow(session: CDPSession): void {
     this.#session = session;
+    followGuests(this.webContents, session);
     this.openingBounds();
     this.#arrange();
     const stop = hasScreen ? watchPlacement(session, placement => this.#adopt(placement)) : () => {};

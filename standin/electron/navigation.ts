@@ -38,9 +38,9 @@ export class Navigation {
   /** Whether a listener has refused the navigation that this request belongs to. */
   refuses = (frame: string, url: string) => frame === this.mainFrame && url === this.#refused;
 
-  async follow(session: CDPSession): Promise<void> {
-    const { frameTree } = await session.send('Page.getFrameTree');
-    this.mainFrame = frameTree.frame.id;
+  /** Follows the page itself, or one that is embedded in a frame of it. */
+  async follow(session: CDPSession, frame?: string): Promise<void> {
+    this.mainFrame = frame ?? (await session.send('Page.getFrameTree')).frameTree.frame.id;
     const isMain = (frame: string) => frame === this.mainFrame;
 
     session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
@@ -60,6 +60,7 @@ export class Navigation {
       this.loading = false;
       announce(this.contents, 'did-stop-loading');
     });
+    if (frame) return;
     session.on('Page.domContentEventFired', () => announce(this.contents, 'dom-ready', preventable()));
     session.on('Page.loadEventFired', () => {
       if (!this.#failed) announce(this.contents, 'did-finish-load', preventable());
@@ -107,7 +108,7 @@ export class Navigation {
 
   async load(session: CDPSession, url: string): Promise<void> {
     const stopped = once(this.contents, 'did-stop-loading');
-    const { errorText } = await session.send('Page.navigate', { url });
+    const { errorText } = await session.send('Page.navigate', { url, frameId: this.mainFrame });
     await stopped;
     if (errorText) throw new Error(`${errorText.replace('net::', '')} loading '${url}'`);
   }

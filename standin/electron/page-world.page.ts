@@ -17,6 +17,26 @@ function lendOrigin(): void {
   }
 }
 
+/** A view of another page is a frame, which the main process then finds by its name. */
+function embed(view: Element): void {
+  const frame = document.createElement('iframe');
+  frame.name = `electron-guest-${crypto.randomUUID()}`;
+  frame.style.cssText = 'flex: 1; width: 100%; height: 100%; border: 0; background: #fff;';
+  frame.setAttribute('sandbox', 'allow-scripts allow-same-origin allow-forms allow-popups');
+  frame.addEventListener('load', () => {
+    if ('getWebContentsId' in view) view.dispatchEvent(new Event('dom-ready'));
+  });
+  view.attachShadow({ mode: 'open' }).append(frame);
+}
+
+function showViews(changes: MutationRecord[]): void {
+  for (const view of document.querySelectorAll('webview')) if (!view.shadowRoot) embed(view);
+  for (const { target, type } of changes) {
+    if (type !== 'attributes' || !(target instanceof Element) || !('getWebContentsId' in target)) continue;
+    target.shadowRoot!.querySelector('iframe')!.src = target.getAttribute('src')!;
+  }
+}
+
 function freeze(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
   for (const member of Object.values(value)) freeze(member);
@@ -27,7 +47,10 @@ if (window === window.top) {
   linkWorlds(window, `${linkName}-page`, `${linkName}-preload`, (name, api) => {
     Object.defineProperty(window, name, { value: freeze(api), enumerable: true });
   });
-  new MutationObserver(lendOrigin).observe(document, {
+  new MutationObserver(changes => {
+    lendOrigin();
+    showViews(changes);
+  }).observe(document, {
     subtree: true,
     childList: true,
     attributeFilter: ['src'],

@@ -2,7 +2,7 @@
 import type { CDPSession } from 'playwright-core';
 import { ipcMain } from './ipc-main';
 import { eventFrom, MEDIA_ADDRESS, type PageMessage, SYNC_ADDRESS, SYNC_KEY } from './preload-script';
-import { requestHooks, schemeHandlers } from './session';
+import { partitionHooks, requestHooks, schemeHandlers } from './session';
 import type { WebContents } from './web-contents';
 import { fromWire, toWire } from './wire';
 
@@ -27,6 +27,8 @@ interface HeaderEntry {
 
 /** Media players fetch the rest of a shortened part themselves, so a long film never lies in memory whole. */
 const LARGEST_PART = 4 * 1024 * 1024;
+
+const FRAME_HEADERS = /^(x-frame-options|content-security-policy)$/i;
 
 const toEntries = (headers: Record<string, string | string[]>): HeaderEntry[] =>
   Object.entries(headers).flatMap(([name, values]) => [values].flat().map(value => ({ name, value })));
@@ -102,8 +104,36 @@ export async function routeRequests(session: CDPSession, contents: WebContents):
     timestamp: Date.now(),
   });
 
+  /** Embedded pages have a profile of their own, without the program's schemes. */
+  async function sendForGuest(held: HeldRequest, partition: string): Promise<unknown> {
+    const { requestId, request } = held;
+    const hook = partitionHooks.get(partition);
+    const isMeant = hook?.starts.some(start => request.url.startsWith(start));
+    const { cancel } = await ask(isMeant ? hook?.listener : undefined, describe(held));
+    if (cancel) return session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    return session.send('Fetch.continueRequest', { requestId });
+  }
+
+  /** Many sites refuse to be shown in a frame, and an embedded page is in none. */
+  async function receiveForGuest({ requestId, responseStatusCode, responseHeaders = [] }: HeldRequest) {
+    const allowed = responseHeaders.filter(({ name }) => !FRAME_HEADERS.test(name));
+    if (responseStatusCode === undefined || allowed.length === responseHeaders.length) {
+      return session.send('Fetch.continueRequest', { requestId });
+    }
+    // The browser has read the headers already: only an answer of our own is looked at anew.
+    const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
+    return session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: responseStatusCode,
+      responseHeaders: allowed,
+      body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+    });
+  }
+
   async function send(held: HeldRequest): Promise<unknown> {
     const { requestId, request } = held;
+    const partition = contents.guestFrames.get(held.frameId);
+    if (partition !== undefined) return sendForGuest(held, partition);
     const fail = (errorReason: 'Aborted' | 'BlockedByClient') =>
       session.send('Fetch.failRequest', { requestId, errorReason });
 
@@ -138,6 +168,7 @@ export async function routeRequests(session: CDPSession, contents: WebContents):
   }
 
   async function receive(held: HeldRequest): Promise<unknown> {
+    if (contents.guestFrames.has(held.frameId)) return receiveForGuest(held);
     const { requestId, responseStatusCode, responseStatusText = '' } = held;
     if (held.resourceType === 'Document') {
       contents.navigation.noteOutcome(

@@ -27,7 +27,23 @@ const hook =
     else delete requestHooks[stage];
   };
 
+interface PartitionHook {
+  /** As the patterns begin. */
+  starts: string[];
+  listener: NonNullable<Listener<'onBeforeRequest'>>;
+}
+
+/** By the names of the profiles that embedded pages use. */
+export const partitionHooks = new Map<string, PartitionHook>();
+
 export const session = {
+  fromPartition: (name: string) => ({
+    webRequest: {
+      onBeforeRequest({ urls }: { urls: string[] }, listener: PartitionHook['listener']) {
+        partitionHooks.set(name, { starts: urls.map(url => url.split('*')[0]!), listener });
+      },
+    },
+  }),
   defaultSession: {
     protocol,
     resolveProxy: async (_url: string) => 'DIRECT',

@@ -42,12 +42,37 @@ const LEVELS: Record<string, [level: number, name: string]> = {
 
 const FIRST_PROCESS = 1_000_000;
 
-/** By their ids. */
-const contentsById = new Map<number, WebContents>();
+/** By their ids; those of embedded pages, too. */
+export const contentsById = new Map<number, { isDestroyed(): boolean }>();
+
+/** Runs a script as if the user had done it, in the page itself unless another world is named. */
+export async function evaluate(session: CDPSession, code: string, contextId?: number): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    expression: code,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+    ...(contextId !== undefined && { contextId }),
+  });
+  if (exceptionDetails) {
+    const { description = exceptionDetails.text } = exceptionDetails.exception ?? {};
+    throw new Error(description.replace(/\n {4}at .*/s, '').replace(/^Error: /, ''));
+  }
+  return result.value;
+}
+
+type Clip = Rectangle & { scale: number };
+
+export async function takePicture(session: CDPSession, clip?: Clip): Promise<NativeImage> {
+  const { data } = await session.send('Page.captureScreenshot', clip && { clip });
+  return pictureOf(sharp(Buffer.from(data, 'base64')));
+}
 
 export class WebContents extends EventEmitter {
   readonly id = contentsById.size + 1;
   readonly navigation = new Navigation(this);
+  /** Frames of embedded pages, each with the profile that they use. */
+  readonly guestFrames = new Map<string, string>();
   #page: Promise<OpenPage> | undefined;
   #devTools = false;
   #isDestroyed = false;
@@ -101,23 +126,12 @@ export class WebContents extends EventEmitter {
   async executeJavaScript(code: string): Promise<unknown> {
     const { session } = await this.#open();
     await this.navigation.settled();
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression: code,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (exceptionDetails) {
-      const { description = exceptionDetails.text } = exceptionDetails.exception ?? {};
-      throw new Error(description.replace(/\n {4}at .*/s, '').replace(/^Error: /, ''));
-    }
-    return result.value;
+    return evaluate(session, code);
   }
 
   async capturePage(): Promise<NativeImage> {
     const { session } = await this.#open();
-    const { data } = await session.send('Page.captureScreenshot');
-    return pictureOf(sharp(Buffer.from(data, 'base64')));
+    return takePicture(session);
   }
 
   send(channel: string, ...args: unknown[]): void {

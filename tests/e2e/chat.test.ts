@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
 import { type Program, startProgram } from './program';
+import { runStepOn } from './run-step';
 
 let cloud: Cloud;
 let program: Program;
@@ -21,18 +22,7 @@ afterAll(async () => {
   await cloud?.close();
 });
 
-async function runStep(tool: string, params: Record<string, string>): Promise<void> {
-  await page.click('.tool-button');
-  await page.fill('.tool-picker input', tool);
-  await page.press('.tool-picker input', 'Enter');
-  for (const [name, value] of Object.entries(params)) {
-    await page
-      .locator('.fields label', { hasText: RegExp(`^${name}$`) })
-      .locator('textarea')
-      .fill(value);
-  }
-  await page.click('.send');
-}
+const runStep = (tool: string, params: Record<string, string>) => runStepOn(page, tool, params);
 
 const lastRun = (state: string) => page.locator(`.run[data-state=${state}]`).last();
 const reports = () => cloud.received.filter(({ path }) => path === '/api/desktop/execute-result');

@@ -39,7 +39,7 @@
       #slotFilePreview { display: grid; flex: 1; place-items: center; min-height: 0; padding: 10px; overflow: auto;
         color: #888; text-align: center; }
       #slotFilePreview img { max-width: 100%; max-height: 100%; object-fit: contain; }
-      #slotFilePreview pre { place-self: start stretch; margin: 0; font: 12px/1.5 Consolas, monospace;
+      #slotFilePreview pre { place-self: start stretch; max-height: none; margin: 0; font: 12px/1.5 Consolas, monospace;
         text-align: left; white-space: pre-wrap; overflow-wrap: anywhere; }
       #slotFilePreview b { display: block; font-size: 48px; }
       .slot-files footer { display: flex; flex-wrap: wrap; gap: 6px; padding: 8px 10px; }

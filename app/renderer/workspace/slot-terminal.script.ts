@@ -7,7 +7,7 @@
     <style>
       .slot-terminal { display: flex; flex-direction: column; height: 100%; background: #1e1e1e; color: #d4d4d4;
         font: 13px/1.5 Consolas, monospace; }
-      .slot-terminal pre { flex: 1; min-height: 0; margin: 0; padding: 10px; overflow-y: auto; background: none;
+      .slot-terminal pre { flex: 1; min-height: 0; max-height: none; margin: 0; padding: 10px; overflow-y: auto; background: none;
         color: inherit; font: inherit; white-space: pre-wrap; overflow-wrap: anywhere; }
       .slot-terminal label { display: flex; gap: 8px; padding: 8px 10px; border-top: 1px solid #333; }
       .slot-terminal input { flex: 1; min-width: 0; padding: 0; border: 0; outline: 0; background: none;

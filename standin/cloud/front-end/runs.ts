@@ -6,6 +6,7 @@ import { type Conversation, keepRun, noteStations } from './conversations';
 import { cloudUrl, desktop } from './desktop';
 import { followEnd } from './dom';
 import { createRunCard, type RunCard } from './run-card';
+import { type FinishedStep, STEP_EVENT } from './step-event';
 
 export interface Access {
   permission_level: string;
@@ -87,6 +88,7 @@ export async function run(
   );
   noteStations(conversation, raw);
   keepRun(conversation, card.finish(raw));
+  dispatchEvent(new CustomEvent<FinishedStep>(STEP_EVENT, { detail: { type, params, raw } }));
 
   const report = { execute_id, tool_results: [{ tool_call_id: step.id, tool_name: type, raw }] };
   const answer = await desktop.reportResult(cloudUrl, token, report);

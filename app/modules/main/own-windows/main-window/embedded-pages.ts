@@ -1,0 +1,27 @@
+// Other people's pages in the chat page's browser tab: they get a profile of their own, and nothing of this machine.
+import { session, type WebContents } from 'electron';
+
+/** The default profile answers `localfile:` addresses; this one keeps its logins apart, too. */
+const PARTITION = 'persist:workspace-browser';
+
+const CONFINED = {
+  partition: PARTITION,
+  nodeIntegration: false,
+  nodeIntegrationInSubFrames: false,
+  nodeIntegrationInWorker: false,
+  contextIsolation: true,
+  sandbox: true,
+  webSecurity: true,
+};
+
+/** Whatever the chat page asks for. Windows that an embedded page opens take over its profile and its limits. */
+export function confineEmbeddedPages(page: WebContents): void {
+  session
+    .fromPartition(PARTITION)
+    .webRequest.onBeforeRequest({ urls: ['file://*/*'] }, (_details, answer) => answer({ cancel: true }));
+  page.on('will-attach-webview', (_event, preferences, params) => {
+    delete preferences.preload;
+    Object.assign(preferences, CONFINED);
+    params['partition'] = PARTITION;
+  });
+}
