@@ -4,9 +4,13 @@ function $<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   return document.getElementById(id) as Kind;
 }
 
-const vqr = () => window.vqrBall;
+function vqr() {
+  return window.vqrBall;
+}
 
-const emptyStates = (): PetScheme => ({ idle: [], hover: [], typing: [], working: [], done: [] });
+function emptyStates(): PetScheme {
+  return { idle: [], hover: [], typing: [], working: [], done: [] };
+}
 
 const __ab = {
   messagesEl: $('abMessages'),
@@ -70,14 +74,16 @@ function abCreate<Name extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-const ESCAPES: Record<string, string> = {
+const AB_ESCAPES: Record<string, string> = {
   '&': '&amp;',
   '<': '&lt;',
   '>': '&gt;',
   '"': '&quot;',
   "'": '&#39;',
 };
-const escapeHtml = (value: unknown) => String(value ?? '').replace(/[&<>"']/g, sign => ESCAPES[sign]!);
+function escapeHtml(value: unknown): string {
+  return String(value ?? '').replace(/[&<>"']/g, sign => AB_ESCAPES[sign]!);
+}
 
 async function loadConfig(callback?: () => void): Promise<void> {
   try {
@@ -91,7 +97,7 @@ async function loadConfig(callback?: () => void): Promise<void> {
 function applyConfigToUI(): void {
   const { config, defaultWorkDir } = __ab;
   if (config.modelId) __ab.modelSelect.value = config.modelId;
-  applyBubbleBg(config.bubbleBg ?? DEFAULT_OPACITY);
+  applyBubbleBg(config.bubbleBg ?? AB_OPACITY);
   __ab.workDirInput.value = config.workDir ?? '';
   if (config.workDir) {
     __ab.workDirHint.textContent = `当前使用自定义目录（留空可恢复默认：${defaultWorkDir}）`;
@@ -114,11 +120,11 @@ function persistConfig(): void {
     .catch(() => {});
 }
 
-const DEFAULT_OPACITY = 92;
+const AB_OPACITY = 92;
 
 /** How dark the background of answers is: they lie over whatever the desktop shows. */
 function applyBubbleBg(value: unknown): void {
-  const percent = Math.min(100, Math.max(30, Number.parseInt(String(value), 10) || DEFAULT_OPACITY));
+  const percent = Math.min(100, Math.max(30, Number.parseInt(String(value), 10) || AB_OPACITY));
   document.documentElement.style.setProperty('--abBgA', (percent / 100).toFixed(2));
   if (__ab.bubbleBgRange.value !== String(percent)) __ab.bubbleBgRange.value = String(percent);
   __ab.bubbleBgVal.textContent = `${percent}%`;

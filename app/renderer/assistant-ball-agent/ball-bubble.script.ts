@@ -1,30 +1,33 @@
 // The answers above the quick-ask box, whose window grows with them, and the images that go with a question.
 
-const BUBBLES_BOTTOM = 128;
-const BUBBLES_MAX_HEIGHT = 440;
-const BUBBLES_MARGIN = 24;
-const TALLEST = 600;
-const QUICK_BOTTOM = 76;
-const QUICK_HEIGHT = 136;
+const AB_BUBBLES_BOTTOM = 128;
+const AB_BUBBLES_HEIGHT = 440;
+const AB_BUBBLES_MARGIN = 24;
+const AB_TALLEST = 600;
+const AB_QUICK_BOTTOM = 76;
+const AB_QUICK_HEIGHT = 136;
 
-const showsAnswers = () => !__ab.bubblesEl.hidden && __ab.bubblesEl.childElementCount > 0;
+const ballShowsAnswers = () => !__ab.bubblesEl.hidden && __ab.bubblesEl.childElementCount > 0;
 
 function fitBubbleBounds(): void {
   const setBounds = vqr()?.setBounds;
-  if (!showsAnswers() || ballUI.isPanelOpen() || !setBounds) return;
-  const content = Math.min(__ab.bubblesEl.scrollHeight, BUBBLES_MAX_HEIGHT);
-  const wanted = Math.min(TALLEST, Math.max(__ab.BUBBLE_H, BUBBLES_BOTTOM + content + BUBBLES_MARGIN));
+  if (!ballShowsAnswers() || ballUI.isPanelOpen() || !setBounds) return;
+  const content = Math.min(__ab.bubblesEl.scrollHeight, AB_BUBBLES_HEIGHT);
+  const wanted = Math.min(
+    AB_TALLEST,
+    Math.max(__ab.BUBBLE_H, AB_BUBBLES_BOTTOM + content + AB_BUBBLES_MARGIN),
+  );
   const current = Math.round(innerHeight) || wanted;
   // An answer that is being written must not make the window tremble.
   const target = __ab.running ? Math.max(wanted, current) : wanted;
   if (target === current) return;
   __ab._lastFitH = target;
   if (!__ab.running) setBounds(__ab.BUBBLE_W, target);
-  else __ab._fitRaf ||= requestAnimationFrame(growBubbles);
+  else __ab._fitRaf ||= requestAnimationFrame(growBallWindow);
 }
 
 /** Two pixels a frame near the target, up to twelve when the window lags far behind. */
-function growBubbles(): void {
+function growBallWindow(): void {
   __ab._fitRaf = 0;
   const target = __ab._lastFitH;
   const current = Math.round(innerHeight);
@@ -35,7 +38,7 @@ function growBubbles(): void {
   const step = Math.min(gap, gap > 100 ? Math.min(12, Math.ceil(gap / 12)) : 2);
   const height = target > current ? current + step : current - step;
   vqr()?.setBounds?.(__ab.BUBBLE_W, height);
-  if (height !== target) __ab._fitRaf = requestAnimationFrame(growBubbles);
+  if (height !== target) __ab._fitRaf = requestAnimationFrame(growBallWindow);
 }
 
 function showBubbles(): void {
@@ -49,14 +52,14 @@ function showBubbles(): void {
 function finishBubble(): void {
   setBallRunning(false);
   ballUI.setPetState('done');
-  showRunning(__ab.quickSend, false);
+  showBallRunning(__ab.quickSend, false);
   ballUI.setBubbleOpen(false);
   ballUI.showQuick();
   fitBubbleBounds();
 }
 
 /** By the engine where that can, else by the ball itself. */
-function renderBubble(role: 'user' | 'ai', text: string) {
+function renderBallBubble(role: 'user' | 'ai', text: string) {
   if (role !== 'user' && typeof addAssistantMessage !== 'undefined') {
     try {
       __VQR_CHAT_MESSAGES_EL = __ab.bubblesEl;
@@ -71,7 +74,7 @@ function renderBubble(role: 'user' | 'ai', text: string) {
 }
 
 function addBubble(role: 'user' | 'ai', text: string): void {
-  renderBubble(role, text);
+  renderBallBubble(role, text);
   __ab.bubblesEl.scrollTop = __ab.bubblesEl.scrollHeight;
   trimBubbles();
   fitBubbleBounds();
@@ -84,16 +87,16 @@ function trimBubbles(): void {
 function refreshQuickBounds() {
   const setBounds = vqr()?.setBounds;
   if (!setBounds || !ballUI.isQuickOpen()) return;
-  if (showsAnswers()) return fitBubbleBounds();
+  if (ballShowsAnswers()) return fitBubbleBounds();
   const height =
     __ab.quickAttachments.length > 0
-      ? Math.ceil(QUICK_BOTTOM + __ab.quickWrap.getBoundingClientRect().height + 8)
-      : QUICK_HEIGHT;
+      ? Math.ceil(AB_QUICK_BOTTOM + __ab.quickWrap.getBoundingClientRect().height + 8)
+      : AB_QUICK_HEIGHT;
   setBounds(__ab.BUBBLE_W, height);
 }
 
 /** One small picture for each attachment, with a button that takes it out of the list. */
-const attachmentPills = (attachments: BallAttachment[], redraw: () => void) =>
+const ballPills = (attachments: BallAttachment[], redraw: () => void) =>
   attachments.map(attachment => {
     const remove = () => {
       attachments.splice(attachments.indexOf(attachment), 1);
@@ -108,7 +111,7 @@ const attachmentPills = (attachments: BallAttachment[], redraw: () => void) =>
   });
 
 function renderQuickPills(): void {
-  __ab.quickPills.replaceChildren(...attachmentPills(__ab.quickAttachments, renderQuickPills));
+  __ab.quickPills.replaceChildren(...ballPills(__ab.quickAttachments, renderQuickPills));
   refreshQuickBounds();
 }
 
@@ -117,7 +120,7 @@ function clearQuickAttachments(): void {
   renderQuickPills();
 }
 
-function readImage(file: File, take: (data: string) => void): void {
+function readBallImage(file: File, take: (data: string) => void): void {
   const reader = new FileReader();
   reader.onload = () => take(reader.result as string);
   reader.readAsDataURL(file);
@@ -133,7 +136,7 @@ function bindQuickPaste(): void {
     event.preventDefault();
     for (const file of images) {
       const name = file.name || `pasted.${file.type.split('/')[1] || 'png'}`;
-      readImage(file, data => {
+      readBallImage(file, data => {
         __ab.quickAttachments.push({ source: 'inline', data, mime: file.type, name });
         renderQuickPills();
       });
@@ -147,7 +150,7 @@ function bindImgBtn(): void {
     chooser.addEventListener('change', () => {
       for (const file of chooser.files ?? []) {
         const { type: mime, name, size } = file;
-        readImage(file, data => {
+        readBallImage(file, data => {
           __ab.attachments.push({ source: 'upload', data, mime, name, size });
           renderImgPreview();
         });
@@ -160,5 +163,5 @@ function bindImgBtn(): void {
 function renderImgPreview(): void {
   _attachments = __ab.attachments;
   __ab.imgPreview.hidden = __ab.attachments.length === 0;
-  __ab.imgPreview.replaceChildren(...attachmentPills(__ab.attachments, renderImgPreview));
+  __ab.imgPreview.replaceChildren(...ballPills(__ab.attachments, renderImgPreview));
 }

@@ -1,13 +1,13 @@
 // The ball's chat: points the front end's chat engine at the ball's own elements, sends, and stops.
 
-const ENGINE_MISSING = '主链路未加载，请重跑启动调试模式.bat';
+const AB_ENGINE_MISSING = '主链路未加载，请重跑启动调试模式.bat';
 
-let isEngineWrapped = false;
+let isBallEngineWrapped = false;
 
 /** The engine looks these up at every call: the ball hears of the end of a run, of its failure and of each rendering. */
-function wrapEngine(): void {
-  if (isEngineWrapped) return;
-  isEngineWrapped = true;
+function wrapBallEngine(): void {
+  if (isBallEngineWrapped) return;
+  isBallEngineWrapped = true;
   if (typeof resetSendButton !== 'undefined') {
     const reset = resetSendButton;
     resetSendButton = () => {
@@ -35,7 +35,7 @@ function wrapEngine(): void {
   }
 }
 
-async function takeLogin(): Promise<void> {
+async function takeBallLogin(): Promise<void> {
   try {
     const info = await vqr()?.getApiInfo?.();
     API ||= info?.apiBase ?? '';
@@ -45,7 +45,7 @@ async function takeLogin(): Promise<void> {
 }
 
 /** Where the engine renders, reads and shows that it runs. */
-function pointEngineAt(target: HTMLElement, input: HTMLElement, button: HTMLElement): void {
+function pointEngineAtBall(target: HTMLElement, input: HTMLElement, button: HTMLElement): void {
   __VQR_CHAT_MESSAGES_EL = target;
   __VQR_MSG_INPUT_EL = input;
   __VQR_SEND_BTN_EL = button;
@@ -54,10 +54,10 @@ function pointEngineAt(target: HTMLElement, input: HTMLElement, button: HTMLElem
 }
 
 function initMainChainAdapter(): void {
-  pointEngineAt(__ab.messagesEl, __ab.inputEl, __ab.sendBtn);
+  pointEngineAtBall(__ab.messagesEl, __ab.inputEl, __ab.sendBtn);
   currentConversation = ballConversation();
   currentTeacher = null;
-  takeLogin();
+  takeBallLogin();
   _attachments = __ab.attachments;
   _clearAttachments = () => {
     __ab.attachments.length = 0;
@@ -69,7 +69,7 @@ function initMainChainAdapter(): void {
   _invalidateMsgCache = () => {};
   _getActiveSandbox = () => (__ab.config.workDir ? { level: 'normal', path: __ab.config.workDir } : null);
   if (typeof ensureEnvSnapshot === 'undefined') ensureEnvSnapshot = async () => ({});
-  wrapEngine();
+  wrapBallEngine();
 }
 
 /** An old choice may be offered no more; a local model may only be missing from the list. */
@@ -78,18 +78,18 @@ function _ballResolveModel(): string {
   if (!modelSelect.value) modelSelect.value = ballStored('llm_model');
   const id = modelSelect.value || ballStored('llm_model') || (modelSelect.options[0]?.value ?? '');
   modelSelect.value = id;
-  if (!id || isLocalModel(id) || availableModels.some(model => model.id === id)) return id;
+  if (!id || isBallLocal(id) || availableModels.some(model => model.id === id)) return id;
   console.warn(`[VQR-ball] 模型 ${id} 不在列表，自动回退第一个有效云端模型`);
-  const valid = availableModels.find(model => !isLocalModel(model.id));
+  const valid = availableModels.find(model => !isBallLocal(model.id));
   if (!valid) return id;
   modelSelect.value = valid.id;
   return valid.id;
 }
 
-const orNull = <Item extends object>(list: Item[]) => (list.length > 0 ? list : null);
+const ballOrNull = <Item extends object>(list: Item[]) => (list.length > 0 ? list : null);
 
-const forLocalModel = (attachments: BallAttachment[]) =>
-  orNull(
+const ballForLocalModel = (attachments: BallAttachment[]) =>
+  ballOrNull(
     attachments.map(({ name, size, mime, source, data, fileId, textContent, localPath }) => ({
       name,
       size,
@@ -102,7 +102,7 @@ const forLocalModel = (attachments: BallAttachment[]) =>
     })),
   );
 
-function showRunning(button: HTMLElement, isRunning: boolean): void {
+function showBallRunning(button: HTMLElement, isRunning: boolean): void {
   button.textContent = isRunning ? '■' : '➤';
   button.classList.toggle('stop', isRunning);
 }
@@ -113,14 +113,14 @@ function setBallRunning(isRunning: boolean): void {
 }
 
 /** Only after the engine's send call: it may reset inside, which would end the new run at once. */
-function enterRun(button: HTMLElement): void {
+function enterBallRun(button: HTMLElement): void {
   setBallRunning(true);
   ballUI.setPetState('working');
-  showRunning(button, true);
+  showBallRunning(button, true);
 }
 
 /** The next message belongs to the current session, also after a restart. */
-function useCurrentSession(): void {
+function useBallSession(): void {
   currentConversation = ballConversation();
   persistConfig();
 }
@@ -129,17 +129,22 @@ function useCurrentSession(): void {
  * Gives a question to the engine; false when that is missing. What is meant for a model on this machine never goes to
  * the cloud instead, and only the panel shows the question by itself.
  */
-function handOver(text: string, model: string, attachments: BallAttachment[], isInPanel: boolean): boolean {
-  if (isLocalModel(model) && window.vqrDesktop) {
+function handBallQuestion(
+  text: string,
+  model: string,
+  attachments: BallAttachment[],
+  isInPanel: boolean,
+): boolean {
+  if (isBallLocal(model) && window.vqrDesktop) {
     if (typeof sendLocalModelMessage === 'undefined') return false;
     if (isInPanel && typeof addUserMessage !== 'undefined')
-      addUserMessage(text, null, orNull([...attachments]));
-    sendLocalModelMessage(model, text, forLocalModel(attachments));
+      addUserMessage(text, null, ballOrNull([...attachments]));
+    sendLocalModelMessage(model, text, ballForLocalModel(attachments));
     return true;
   }
   if (typeof sendTaskMessage === 'undefined') return false;
   // The engine keeps what it is given, and the ball empties its own list.
-  sendTaskMessage(text, orNull([...attachments]), { skipButton: true, model });
+  sendTaskMessage(text, ballOrNull([...attachments]), { skipButton: true, model });
   return true;
 }
 
@@ -152,17 +157,17 @@ function send() {
   const text = __ab.inputEl.value.trim();
   if ((!text && __ab.attachments.length === 0) || !vqr()) return;
   const model = _ballResolveModel();
-  if (!model) return sayInPanel('请先在上方选择一个模型。');
+  if (!model) return sayInBallPanel('请先在上方选择一个模型。');
 
   __ab.inputEl.value = '';
   initMainChainAdapter();
   // Who reads older messages is not pulled down.
   _autoScroll = typeof isNearBottom === 'undefined' || isNearBottom(__ab.messagesEl);
-  useCurrentSession();
+  useBallSession();
 
-  if (!handOver(text, model, __ab.attachments, true)) return sayInPanel(ENGINE_MISSING);
+  if (!handBallQuestion(text, model, __ab.attachments, true)) return sayInBallPanel(AB_ENGINE_MISSING);
   _clearAttachments();
-  enterRun(__ab.sendBtn);
+  enterBallRun(__ab.sendBtn);
 }
 
 function submitQuick(): void {
@@ -184,13 +189,13 @@ function quickChat(text: string) {
   if (!model) return refuse('请先在设置里选择一个模型。');
 
   initMainChainAdapter();
-  pointEngineAt(__ab.bubblesEl, __ab.quickInput, __ab.quickSend);
+  pointEngineAtBall(__ab.bubblesEl, __ab.quickInput, __ab.quickSend);
   _autoScroll = true;
-  useCurrentSession();
+  useBallSession();
 
-  if (!handOver(text, model, __ab.quickAttachments, false)) return refuse(ENGINE_MISSING);
+  if (!handBallQuestion(text, model, __ab.quickAttachments, false)) return refuse(AB_ENGINE_MISSING);
   clearQuickAttachments();
-  enterRun(__ab.quickSend);
+  enterBallRun(__ab.quickSend);
 }
 
 function stopRun(): void {
@@ -206,8 +211,8 @@ function finalizeRun(): void {
   if (!__ab.running) return;
   setBallRunning(false);
   ballUI.setPetState('done');
-  showRunning(__ab.sendBtn, false);
-  showRunning(__ab.quickSend, false);
+  showBallRunning(__ab.sendBtn, false);
+  showBallRunning(__ab.quickSend, false);
   __ab.sendBtn.disabled = false;
   loadSessionList();
 }

@@ -1,7 +1,7 @@
 // The panel's model menu: the chat's model, and the engines that make pictures, films and music.
 
-const CLOUD_MODELS = ['deepseek-v4-flash', 'doubao-seed-2-0-lite-260428'];
-const CHAT_GROUPS = ['chat', 'vision'];
+const AB_CLOUD_MODELS = ['deepseek-v4-flash', 'doubao-seed-2-0-lite-260428'];
+const AB_CHAT_GROUPS = ['chat', 'vision'];
 
 const ballStored = (key: string) => {
   try {
@@ -11,12 +11,12 @@ const ballStored = (key: string) => {
   }
 };
 
-const isLocalModel = (id: unknown) => String(id ?? '').startsWith('local:');
-const thinkKey = (id: string) => `vqr_think_${id}`;
-const isThinking = (id: string) => ballStored(thinkKey(id)) === '1';
+const isBallLocal = (id: unknown) => String(id ?? '').startsWith('local:');
+const ballThinkKey = (id: string) => `vqr_think_${id}`;
+const isBallThinking = (id: string) => ballStored(ballThinkKey(id)) === '1';
 
 function ballModelName({ id, name, capabilities }: BallModel): string {
-  if (isLocalModel(id)) return name || id;
+  if (isBallLocal(id)) return name || id;
   return `云端 · ${capabilities?.vision ? '多模态' : '无多模态'}`;
 }
 
@@ -24,7 +24,7 @@ async function loadModels(): Promise<void> {
   const getModels = vqr()?.getModels;
   if (!getModels) return loadModelsFallback();
   try {
-    takeModels(await getModels());
+    takeBallModels(await getModels());
   } catch {
     await loadModelsFallback();
   }
@@ -33,11 +33,11 @@ async function loadModels(): Promise<void> {
 async function loadModelsFallback(): Promise<void> {
   try {
     const models = await vqr()?.getCloudModels?.();
-    if (models) takeModels(models);
+    if (models) takeBallModels(models);
   } catch {}
 }
 
-function takeModels(models: unknown): void {
+function takeBallModels(models: unknown): void {
   __ab.availableModels = Array.isArray(models) ? models : [];
   syncModelSelectOptions();
   renderBallModelList(__ab.ballModelKind);
@@ -67,18 +67,18 @@ function ballOption(text: string, isActive: boolean, choose: () => void, ...mark
 function ballTextOption(model: BallModel): HTMLElement {
   const { id, capabilities = {} } = model;
   const marks: Node[] = [];
-  if (isLocalModel(id) && capabilities.vision) {
+  if (isBallLocal(id) && capabilities.vision) {
     marks.push(abCreate('span', { className: 'ab-model-gem', title: '支持看图' }, '💎'));
   }
-  if (isLocalModel(id) && capabilities.reasoning) {
-    const state = isThinking(id) ? '开（点击关闭）' : '关（点击打开）· 想得更深但更慢更贵';
+  if (isBallLocal(id) && capabilities.reasoning) {
+    const state = isBallThinking(id) ? '开（点击关闭）' : '关（点击打开）· 想得更深但更慢更贵';
     const members = {
       type: 'button' as const,
       className: 'ab-model-think',
       title: `深度思考：${state}`,
       onclick: () => toggleBallThink(id),
     };
-    marks.push(abCreate('button', members, isThinking(id) ? '🧠' : '💤'));
+    marks.push(abCreate('button', members, isBallThinking(id) ? '🧠' : '💤'));
   }
   const choose = () => {
     pickBallModel(id);
@@ -87,8 +87,8 @@ function ballTextOption(model: BallModel): HTMLElement {
   return ballOption(ballModelName(model), id === __ab.modelSelect.value, choose, ...marks);
 }
 
-const isOffered = ({ id, displayGroup = 'chat' }: BallModel) =>
-  isLocalModel(id) || (CHAT_GROUPS.includes(displayGroup) && CLOUD_MODELS.includes(id));
+const isBallOffered = ({ id, displayGroup = 'chat' }: BallModel) =>
+  isBallLocal(id) || (AB_CHAT_GROUPS.includes(displayGroup) && AB_CLOUD_MODELS.includes(id));
 
 interface MediaOption {
   value: string;
@@ -105,7 +105,7 @@ const ballLocalEngines = (engines: LocalEngine[] = []): MediaOption[] =>
 
 type MediaSummary = NonNullable<ReturnType<NonNullable<typeof VQRMediaPick>['summary']>>;
 
-const MEDIA_OPTIONS: Record<MediaKind, (summary: MediaSummary) => MediaOption[]> = {
+const AB_MEDIA_OPTIONS: Record<MediaKind, (summary: MediaSummary) => MediaOption[]> = {
   image: ({ cloud, local }) => [
     ...(cloud.image ? [{ value: 'cloud', text: `☁️ 云端生图${ballPrice(cloud.image, '张')}` }] : []),
     ...ballLocalEngines(local.image),
@@ -141,7 +141,7 @@ function ballMediaOptions(kind: MediaKind): HTMLElement[] {
     return [ballNotice('加载中…')];
   }
   const choice = VQRMediaPick.effAll()[kind];
-  return MEDIA_OPTIONS[kind](summary).map(({ value, text, isFirstCloud }) => {
+  return AB_MEDIA_OPTIONS[kind](summary).map(({ value, text, isFirstCloud }) => {
     const isActive = choice === value || (choice === 'cloud' && isFirstCloud === true);
     const choose = () => {
       pickBallMedia(kind, value);
@@ -157,14 +157,14 @@ function renderBallModelList(kind: 'text' | MediaKind = 'text'): void {
     tab.classList.toggle('active', tab.dataset['kind'] === kind);
   }
   const options =
-    kind === 'text' ? __ab.availableModels.filter(isOffered).map(ballTextOption) : ballMediaOptions(kind);
+    kind === 'text' ? __ab.availableModels.filter(isBallOffered).map(ballTextOption) : ballMediaOptions(kind);
   $('abModelList').replaceChildren(...(options.length > 0 ? options : [ballNotice('暂无可用模型')]));
 }
 
 function updateBallModelLabel(): void {
   const id = __ab.modelSelect.value;
   const model = __ab.availableModels.find(candidate => candidate.id === id);
-  const known = model && `${ballModelName(model)}${isThinking(id) ? ' 🧠' : ''}`;
+  const known = model && `${ballModelName(model)}${isBallThinking(id) ? ' 🧠' : ''}`;
   $('abModelLabel').textContent = known ?? (id || '选择模型');
 }
 
@@ -179,8 +179,8 @@ function pickBallModel(id: string): void {
 }
 
 function toggleBallThink(id: string): void {
-  if (isThinking(id)) localStorage.removeItem(thinkKey(id));
-  else localStorage.setItem(thinkKey(id), '1');
+  if (isBallThinking(id)) localStorage.removeItem(ballThinkKey(id));
+  else localStorage.setItem(ballThinkKey(id), '1');
   updateBallModelLabel();
   renderBallModelList(__ab.ballModelKind);
 }

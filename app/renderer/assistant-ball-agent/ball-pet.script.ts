@@ -1,7 +1,7 @@
 // The panel's settings, the editor of the desktop pet, and the start of the page.
 
-const ARMED_MS = 3000;
-const MESSAGE_MS = 2500;
+const AB_ARMED_MS = 3000;
+const AB_MESSAGE_MS = 2500;
 
 function closeDrawers(): void {
   __ab.sessionsDrawer.hidden = true;
@@ -9,23 +9,27 @@ function closeDrawers(): void {
 }
 
 /** Of several buttons or tiles, those that the test picks carry the class. */
-function mark(selector: string, className: string, isMarked: (element: HTMLElement) => boolean): void {
+function markBallElements(
+  selector: string,
+  className: string,
+  isMarked: (element: HTMLElement) => boolean,
+): void {
   for (const element of document.querySelectorAll<HTMLElement>(selector)) {
     element.classList.toggle(className, isMarked(element));
   }
 }
 
-function openSettings(): void {
+function openBallSettings(): void {
   __ab.settingsDrawer.hidden = false;
   __ab.sessionsDrawer.hidden = true;
   loadPetConfig();
 }
 
 function bindSettings(): void {
-  __ab.settingsBtn.addEventListener('click', openSettings);
+  __ab.settingsBtn.addEventListener('click', openBallSettings);
   vqr()?.onOpenSettings?.(() => {
     ballUI.openPanel();
-    openSettings();
+    openBallSettings();
   });
   __ab.settingsClose.addEventListener('click', closeDrawers);
   __ab.saveSettingsBtn.addEventListener('click', () => {
@@ -42,7 +46,7 @@ function bindSettings(): void {
   __ab.bubbleBgRange.addEventListener('change', persistConfig);
   for (const tab of document.querySelectorAll<HTMLElement>('.ab-set-tab')) {
     tab.addEventListener('click', () => {
-      mark('.ab-set-tab', 'active', other => other === tab);
+      markBallElements('.ab-set-tab', 'active', other => other === tab);
       $('abTabBasic').hidden = tab.dataset['tab'] !== 'basic';
       $('abTabPet').hidden = tab.dataset['tab'] !== 'pet';
     });
@@ -54,7 +58,7 @@ function showPetMsg(text: string): void {
   line.textContent = text;
   setTimeout(() => {
     if (line.textContent === text) line.textContent = '';
-  }, MESSAGE_MS);
+  }, AB_MESSAGE_MS);
 }
 
 /** The pet under edit, whole: every scheme is there. */
@@ -65,17 +69,17 @@ function ensurePetDraft(): PetConfig {
   return __ab.petDraft;
 }
 
-const shownScheme = () => ensurePetDraft().schemes[__ab.petScheme];
+const ballShownScheme = () => ensurePetDraft().schemes[__ab.petScheme];
 
-function selectPetCard(id: string | null, state: PetState | null): void {
+function selectBallPetCard(id: string | null, state: PetState | null): void {
   __ab.petSelectedId = id;
   __ab.petSelectedState = state;
 }
 
-const isSelectedTile = ({ dataset }: HTMLElement) =>
+const isBallTileSelected = ({ dataset }: HTMLElement) =>
   dataset['id'] === __ab.petSelectedId && dataset['state'] === __ab.petSelectedState;
 
-function petTile({ id, type, name, url, path }: PetCard, state: PetState): HTMLElement {
+function ballPetTile({ id, type, name, url, path }: PetCard, state: PetState): HTMLElement {
   const src = url || path;
   const picture =
     type === 'video'
@@ -83,18 +87,18 @@ function petTile({ id, type, name, url, path }: PetCard, state: PetState): HTMLE
       : abCreate('img', { src, alt: name });
   const tile = abCreate('button', { type: 'button', className: 'ab-pet-card', title: name }, picture);
   Object.assign(tile.dataset, { id, state });
-  tile.classList.toggle('selected', isSelectedTile(tile));
+  tile.classList.toggle('selected', isBallTileSelected(tile));
   tile.addEventListener('click', () => {
-    if (isSelectedTile(tile)) selectPetCard(null, null);
-    else selectPetCard(id, state);
-    mark('.ab-pet-card', 'selected', isSelectedTile);
+    if (isBallTileSelected(tile)) selectBallPetCard(null, null);
+    else selectBallPetCard(id, state);
+    markBallElements('.ab-pet-card', 'selected', isBallTileSelected);
   });
   return tile;
 }
 
 function renderPetGrid(state: PetState): void {
   const grid = document.querySelector(`.ab-pet-grid[data-state="${state}"]`);
-  const tiles = (shownScheme()[state] ?? []).map(card => petTile(card, state));
+  const tiles = (ballShownScheme()[state] ?? []).map(card => ballPetTile(card, state));
   const placeholder = abCreate('span', { className: 'ab-pet-none' }, '尚未上传卡片');
   grid?.replaceChildren(...(tiles.length > 0 ? tiles : [placeholder]));
 }
@@ -103,10 +107,10 @@ function renderAllPetGrids(): void {
   for (const state of __ab.STATES) renderPetGrid(state);
 }
 
-function showPetScheme(scheme: PetSchemeName): void {
+function showBallPetScheme(scheme: PetSchemeName): void {
   __ab.petScheme = scheme;
-  mark('.ab-pet-scheme', 'active', ({ dataset }) => dataset['scheme'] === scheme);
-  selectPetCard(null, null);
+  markBallElements('.ab-pet-scheme', 'active', ({ dataset }) => dataset['scheme'] === scheme);
+  selectBallPetCard(null, null);
   renderAllPetGrids();
 }
 
@@ -119,23 +123,23 @@ async function loadPetConfig(): Promise<void> {
       active: 'default',
       schemes: { default: emptyStates(), custom: emptyStates() },
     };
-    showPetScheme(ensurePetDraft().active === 'custom' ? 'custom' : 'default');
+    showBallPetScheme(ensurePetDraft().active === 'custom' ? 'custom' : 'default');
   } catch {
     renderAllPetGrids();
   }
 }
 
-async function addPetCard(state: PetState): Promise<void> {
+async function addBallPetCard(state: PetState): Promise<void> {
   try {
     const card = await vqr()?.pickPetCard?.();
     if (!card?.id) return;
-    const scheme = shownScheme();
+    const scheme = ballShownScheme();
     scheme[state] = [...(scheme[state] ?? []), card];
     renderPetGrid(state);
   } catch {}
 }
 
-async function savePet(): Promise<void> {
+async function saveBallPet(): Promise<void> {
   const setPetConfig = vqr()?.setPetConfig;
   if (!setPetConfig) return;
   const draft = Object.assign(ensurePetDraft(), { mode: 'card', active: __ab.petScheme });
@@ -149,12 +153,12 @@ async function savePet(): Promise<void> {
 }
 
 /** The selected card; without one the whole scheme, after a second press. */
-function deletePetCards(): void {
-  const scheme = shownScheme();
+function deleteBallPetCards(): void {
+  const scheme = ballShownScheme();
   const { petSelectedId, petSelectedState } = __ab;
   if (petSelectedId && petSelectedState) {
     scheme[petSelectedState] = scheme[petSelectedState].filter(({ id }) => id !== petSelectedId);
-    selectPetCard(null, null);
+    selectBallPetCard(null, null);
     renderAllPetGrids();
     showPetMsg('已删除选中卡片');
   } else if (__ab.petResetArmed) {
@@ -167,26 +171,26 @@ function deletePetCards(): void {
     showPetMsg('再点一次「删除」将清空当前套系全部卡片');
     setTimeout(() => {
       __ab.petResetArmed = false;
-    }, ARMED_MS);
+    }, AB_ARMED_MS);
   }
 }
 
 function bindPetSettings(): void {
   for (const button of document.querySelectorAll<HTMLElement>('.ab-pet-scheme')) {
-    button.addEventListener('click', () => showPetScheme(button.dataset['scheme'] as PetSchemeName));
+    button.addEventListener('click', () => showBallPetScheme(button.dataset['scheme'] as PetSchemeName));
   }
   for (const button of document.querySelectorAll<HTMLElement>('.ab-pet-add')) {
-    button.addEventListener('click', () => addPetCard(button.dataset['state'] as PetState));
+    button.addEventListener('click', () => addBallPetCard(button.dataset['state'] as PetState));
   }
-  $('abPetSave').addEventListener('click', savePet);
-  $('abPetDelete').addEventListener('click', deletePetCards);
+  $('abPetSave').addEventListener('click', saveBallPet);
+  $('abPetDelete').addEventListener('click', deleteBallPetCards);
   for (const input of [__ab.inputEl, __ab.quickInput]) {
     input.addEventListener('input', () => ballUI.setPetState(input.value.trim() ? 'typing' : 'idle'));
   }
 }
 
 /** Login and media engines are the main window's. */
-async function loadMainPage(): Promise<void> {
+async function loadBallMainPage(): Promise<void> {
   try {
     const info = await vqr()?.getApiInfo?.();
     if (!info) return;
@@ -206,7 +210,7 @@ function init(): void {
   loadDefaultWorkDir();
   loadConfig(() => {
     loadModels();
-    loadMainPage();
+    loadBallMainPage();
     resumeLastSession();
   });
 

@@ -17,7 +17,7 @@ function ballToast(kind: 'warning' | 'success' | 'info', text: string): void {
 }
 
 /** A word of the ball's own in the panel. */
-function sayInPanel(text: string): void {
+function sayInBallPanel(text: string): void {
   if (typeof addAssistantMessage === 'undefined') return;
   __VQR_CHAT_MESSAGES_EL = __ab.messagesEl;
   addAssistantMessage(text);
@@ -41,7 +41,7 @@ async function ballRequest(path: string, init: RequestInit = {}): Promise<Respon
   return fetch(base.replace(/\/$/, '') + path, { ...init, headers });
 }
 
-async function askForSessions(id?: string, method = 'GET'): Promise<CloudReply> {
+async function askForBallSessions(id?: string, method = 'GET'): Promise<CloudReply> {
   const path = `/api/desktop/ball-sessions${id === undefined ? '' : `/${encodeURIComponent(id)}`}`;
   const response = await ballRequest(path, { method });
   return response.json();
@@ -55,7 +55,7 @@ function syncBallTaskSession(): void {
   _taskSessionId = (known instanceof Map ? known.get(id) : known[id]) || '';
 }
 
-function clearPanel(): void {
+function clearBallPanel(): void {
   if (typeof messages !== 'undefined') messages.length = 0;
   __ab.messagesEl.replaceChildren();
   __ab.sessionsDrawer.hidden = true;
@@ -64,10 +64,10 @@ function clearPanel(): void {
 
 function newSession(): void {
   newSessionId();
-  clearPanel();
+  clearBallPanel();
   currentConversation = ballConversation();
   syncBallTaskSession();
-  sayInPanel('新对话已开始，有什么可以帮你的？');
+  sayInBallPanel('新对话已开始，有什么可以帮你的？');
 }
 
 function openSessions(): void {
@@ -76,11 +76,11 @@ function openSessions(): void {
   __ab.settingsDrawer.hidden = true;
 }
 
-const PREVIEW_LENGTH = 40;
-const MENU_MS = 4000;
+const AB_PREVIEW_LENGTH = 40;
+const AB_MENU_MS = 4000;
 
 /** Deleting takes two clicks, and the second soon after the first. */
-function toggleSessionMenu(item: HTMLElement, id: string) {
+function toggleBallSessionMenu(item: HTMLElement, id: string) {
   const open = item.querySelector('.ab-session-menu');
   if (open) return open.remove();
   const remove = abCreate('button', { type: 'button', className: 'ab-session-menu-item' }, '🗑 删除会话');
@@ -90,10 +90,10 @@ function toggleSessionMenu(item: HTMLElement, id: string) {
   });
   const menu = abCreate('div', { className: 'ab-session-menu' }, remove);
   item.append(menu);
-  setTimeout(() => menu.remove(), MENU_MS);
+  setTimeout(() => menu.remove(), AB_MENU_MS);
 }
 
-function sessionItem({ session_id: id, preview, last_at }: NonNullable<CloudReply['sessions']>[number]) {
+function ballSessionItem({ session_id: id, preview, last_at }: NonNullable<CloudReply['sessions']>[number]) {
   const more = abCreate('button', { type: 'button', className: 'ab-session-more', title: '更多' }, '⋮');
   const item = abCreate(
     'div',
@@ -101,14 +101,14 @@ function sessionItem({ session_id: id, preview, last_at }: NonNullable<CloudRepl
     abCreate(
       'button',
       { type: 'button', className: 'ab-session-preview' },
-      (preview || '(空)').slice(0, PREVIEW_LENGTH),
+      (preview || '(空)').slice(0, AB_PREVIEW_LENGTH),
     ),
     abCreate('div', { className: 'ab-session-time' }, last_at ?? ''),
     more,
   );
   more.addEventListener('click', event => {
     event.stopPropagation();
-    toggleSessionMenu(item, id);
+    toggleBallSessionMenu(item, id);
   });
   return item;
 }
@@ -116,8 +116,8 @@ function sessionItem({ session_id: id, preview, last_at }: NonNullable<CloudRepl
 async function loadSessionList(): Promise<void> {
   if (!vqr()) return;
   try {
-    const { sessions = [] } = await askForSessions();
-    const items = sessions.map(sessionItem);
+    const { sessions = [] } = await askForBallSessions();
+    const items = sessions.map(ballSessionItem);
     $('abSessionsList').replaceChildren(
       ...(items.length > 0 ? items : [abCreate('div', { className: 'ab-empty' }, '暂无历史对话')]),
     );
@@ -126,7 +126,7 @@ async function loadSessionList(): Promise<void> {
 
 async function deleteSession(id: string): Promise<void> {
   if (!vqr() || !id) return;
-  const { ok } = await askForSessions(id, 'DELETE').catch((): CloudReply => ({}));
+  const { ok } = await askForBallSessions(id, 'DELETE').catch((): CloudReply => ({}));
   if (ok !== true) return ballToast('warning', '删除失败，请重试');
   if (id === __ab.currentSessionId) newSession();
   ballToast('success', '已删除会话');
@@ -135,7 +135,7 @@ async function deleteSession(id: string): Promise<void> {
 
 async function loadSession(id: string): Promise<void> {
   __ab.currentSessionId = id;
-  clearPanel();
+  clearBallPanel();
   __VQR_CHAT_MESSAGES_EL = __ab.messagesEl;
   syncBallTaskSession();
   if (typeof loadTaskHistory !== 'undefined') {
@@ -144,25 +144,25 @@ async function loadSession(id: string): Promise<void> {
     return;
   }
   try {
-    const { messages: stored = [] } = await askForSessions(id);
-    if (stored.length === 0) return sayInPanel('（此对话暂无消息）');
+    const { messages: stored = [] } = await askForBallSessions(id);
+    if (stored.length === 0) return sayInBallPanel('（此对话暂无消息）');
     for (const { role, content } of stored) {
-      if (role !== 'user') sayInPanel(content);
+      if (role !== 'user') sayInBallPanel(content);
       else if (typeof addUserMessage !== 'undefined') addUserMessage(content, null, null);
     }
   } catch {
-    sayInPanel('加载会话失败');
+    sayInBallPanel('加载会话失败');
   }
 }
 
 async function resumeLastSession(): Promise<void> {
   if (!vqr()) return;
-  const { sessions = [] } = await askForSessions().catch((): CloudReply => ({}));
+  const { sessions = [] } = await askForBallSessions().catch((): CloudReply => ({}));
   // Who has asked something meanwhile stays where they asked it.
   if (__ab.running) return;
   const last = sessions.find(({ session_id }) => session_id === __ab.config.lastSessionId) ?? sessions[0];
   if (last) await loadSession(last.session_id);
-  else sayInPanel('嗨，我是你的悬浮助手小企鹅 🐧 可以直接聊天，也能调用工具帮你做很多事。');
+  else sayInBallPanel('嗨，我是你的悬浮助手小企鹅 🐧 可以直接聊天，也能调用工具帮你做很多事。');
 }
 
 /** Shows also what was asked in the quick box meanwhile. */

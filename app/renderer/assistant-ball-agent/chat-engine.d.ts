@@ -1,5 +1,6 @@
 // What the ball's scripts share with the rest of their page: the bridge, the shell, and the front end's chat scripts.
 // Those may be missing, and may declare their globals in any way: test with `typeof`, and assign by the bare name.
+// They share one scope with the ball's scripts, so what only those use says in its name that it is the ball's.
 
 type BallBridge = Partial<import('../../bridge/ball').VqrBall>;
 type BallModel = import('../../channels/assistant').BallModel;
