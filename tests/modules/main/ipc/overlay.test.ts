@@ -7,6 +7,7 @@ import { overlayRef } from '../../../../app/modules/main/own-windows/shared-wind
 import { readDesktop, setDesktop } from '../../../../standin/desktop/state';
 import type { BrowserWindow as StandinWindow } from '../../../../standin/electron/browser-window';
 import { channels, request, send } from '../../../channels';
+import { onLinux } from '../../../on-linux';
 
 const PLACE = { x: 100, y: 50, width: 1600, height: 900 };
 const mainWindow = new BrowserWindow();
@@ -97,7 +98,8 @@ it.each([
   expect([picture.width, picture.height]).toEqual(size);
 });
 
-it('types and presses keys where the keyboard is', async () => {
+// Windows has the real library, which presses real keys.
+onLinux('types and presses keys where the keyboard is', async () => {
   expect(await request('workspace-type', '你好')).toEqual({ success: true, typed: '你好' });
   expect(await request('workspace-key', ['control', 'shift', 's'])).toEqual({
     success: true,
