@@ -139,11 +139,11 @@ function readEntries(file: string | undefined): EntryLine[] {
 
 const shown = ({ text, source, i }: EntryLine): MemoryEntry => ({ text, source, i });
 
-/** Without a new line, the old one goes. */
+/** Without a new line, the old one goes. The others stay byte for byte, whatever editor has written them. */
 function replaceLine(file: string, at: number, ...line: string[]) {
-  const lines = linesOf(file);
-  lines.splice(at, 1, ...line);
-  replaceFileSync(file, lines.join('\n'));
+  const lines = readFileSync(file, 'latin1').split('\n');
+  lines.splice(at, 1, ...line.map(text => Buffer.from(text).toString('latin1')));
+  replaceFileSync(file, Buffer.from(lines.join('\n'), 'latin1'));
 }
 
 interface Move {
@@ -179,7 +179,9 @@ function finishMove(folders: Folders) {
 }
 
 function addLine(file: string, line: string, layer: Layer) {
-  const text = linesOf(file).join('\n') || `# ${LAYERS[layer].name}\n\n`;
+  const stored = existsSync(file) ? readFileSync(file) : Buffer.alloc(0);
+  const heading = stored.length === 0 ? `# ${LAYERS[layer].name}\n\n` : '';
+  const gap = heading || stored.toString('latin1').endsWith('\n') ? '' : '\n';
   mkdirSync(dirname(file), { recursive: true });
-  replaceFileSync(file, `${text.replace(/([^\n])$/, '$1\n')}${line}\n`);
+  replaceFileSync(file, Buffer.concat([stored, Buffer.from(`${heading}${gap}${line}\n`)]));
 }

@@ -87,3 +87,15 @@ it('ends a move that a crash interrupted, at whichever step', () => {
   }
   expect(readdirSync(join(userRoot, 'memory'))).toEqual([]);
 });
+
+it('leaves the other lines of a file in another encoding as they are', () => {
+  const [file, target] = [project('L3-project.md'), project('L4-rules.md')];
+  const foreign = Buffer.from([0x23, 0xbc, 0xc7, 0xd2, 0xe4, 0x0a]);
+  writeFileSync(file, Buffer.concat([foreign, Buffer.from('- one\n- two')]));
+  writeFileSync(target, foreign);
+  const entry = { layer: 'L3', i: 0, text: 'one' } as const;
+  expect(ops(root, { type: 'change', ...entry, newText: '一' }, userRoot).ok).toBe(true);
+  expect(ops(root, { type: 'move', ...entry, text: '一', to: 'L4' }, userRoot).ok).toBe(true);
+  expect(readFileSync(file)).toEqual(Buffer.concat([foreign, Buffer.from('- two')]));
+  expect(readFileSync(target)).toEqual(Buffer.concat([foreign, Buffer.from('- 一\n')]));
+});
