@@ -5,6 +5,7 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { attempt } from '../../../common/attempt';
+import { takeTurn } from '../../../common/take-turn';
 import { programDir } from '../../../program';
 import { getDepsBase } from '../data/vqr-root';
 import { resolveCmd } from '../processes/env-path-guard';
@@ -52,13 +53,17 @@ export const getProgramRoot = () => (app.isPackaged ? programDir : join(programD
 /** Whether there is a way to start any npm. */
 export const canRunNpm = () => findPortableNpm(getDepsBase()) !== undefined || resolveCmd() !== '';
 
-/** Without the portable npm, the user's own does it, found by the system's command interpreter. */
-export function runNpm(args: readonly string[], options: RunOptions): Promise<ChildRun> {
-  const portable = findPortableNpm(getDepsBase());
-  return portable
-    ? runChild(portable.node, [portable.script, ...args], { ...options, env: npmEnvFor(getDepsBase()) })
-    : runChild(`npm ${args.join(' ')}`, [], { ...options, shell: true });
-}
+/**
+ * Without the portable npm, the user's own does it, found by the system's command interpreter. Two that change the same
+ * folder would leave broken packages there: the second waits.
+ */
+export const runNpm = (args: readonly string[], options: RunOptions): Promise<ChildRun> =>
+  takeTurn(`npm in ${options.cwd}`, () => {
+    const portable = findPortableNpm(getDepsBase());
+    return portable
+      ? runChild(portable.node, [portable.script, ...args], { ...options, env: npmEnvFor(getDepsBase()) })
+      : runChild(`npm ${args.join(' ')}`, [], { ...options, shell: true });
+  });
 
 /** Those of the program's packages that it can't load. What it has loaded before is remembered after a removal. */
 export function missingNpmDeps(): string[] {

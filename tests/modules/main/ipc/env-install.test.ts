@@ -68,6 +68,13 @@ it('installs the program’s own packages, and npm’s also when pip’s fail', 
   ]);
 });
 
+it('lets only one npm at a time change the program’s packages', async () => {
+  putPrograms({ python: '', npm: `mkdir '${home}/busy' && sleep 0.1 && rmdir '${home}/busy'` });
+  vi.stubEnv('ComSpec', '/bin/sh');
+  const both = await Promise.all(['pip', 'npm'].map(card => run('install-python-deps', card)));
+  expect(both.map(({ reply }) => (reply as { error: string }).error)).toEqual(['', '']);
+});
+
 it('cancels an install with all that it has started, and installs when asked again', async () => {
   putPrograms({ python: `echo "Collecting $*"; sleep 1000 & echo $! > '${home}/child'; wait` });
   const first = requestWithProgress('install-rapidocr', 'ocr');
