@@ -14,7 +14,8 @@ def file_clip(found):
     return {
         "input": ["-i", found["path"]],
         "filters": "null",
-        "seconds": found["duration"],
+        # Silence of no length would never end.
+        "seconds": max(found["duration"], 1 / FRAME_RATE),
         "has_picture": found["kind"] != "audio",
         "has_audio": found["has_audio"],
     }

@@ -67,7 +67,7 @@ def probe(path):
 def measured(path):
     """The length in seconds of a file that doesn't tell it, such as a recording made in a web page."""
     command = ["ffmpeg", "-nostdin", "-v", "error", "-progress", "pipe:1", "-i", path, "-c", "copy", "-f", "null", "-"]
-    text, _code = output_of(command, 60)
+    text, _code = output_of(command, LIMIT_SECONDS)
     return max([int(time_us) / 1e6 for time_us in re.findall(r"^out_time_us=(\d+)", text, re.M)], default=0.0)
 
 
