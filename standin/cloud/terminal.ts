@@ -20,9 +20,9 @@ export function openTerminal({ headers }: IncomingMessage, response: ServerRespo
 }
 
 export function printResults(report: unknown): void {
-  const { tool_results = [] } = (report ?? {}) as { tool_results?: { raw: StepResult }[] };
+  const { tool_results = [] } = (report ?? {}) as { tool_results?: { raw?: Partial<StepResult> }[] };
   for (const { raw } of tool_results) {
-    const { stdout: output, stderr: error } = raw;
+    const { stdout: output, stderr: error }: Partial<StepResult> = raw ?? {};
     if (!output && !error) continue;
     for (const reader of readers) reader.write(`data: ${JSON.stringify({ output, error })}\n\n`);
   }
