@@ -1,5 +1,5 @@
 // Every test file gets Electron's stand-in, the stand-ins for Windows commands and data folders of its own.
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -22,7 +22,13 @@ vi.waitFor = (callback, options = 30_000) => waitFor(callback, options);
 const folder = mkdtempSync(join(tmpdir(), 'vqr-test-'));
 process.env['TMPDIR'] = folder;
 process.env['APPDATA'] = process.env['LOCALAPPDATA'] = mkdtempSync(join(folder, 'app-data-'));
-app.setPath('userData', mkdtempSync(join(folder, 'data-')));
+const userData = mkdtempSync(join(folder, 'data-'));
+app.setPath('userData', userData);
+// By default recordings and their log lie in the program's folder, which all test files share.
+writeFileSync(
+  join(userData, 'vqr-user-config.json'),
+  JSON.stringify({ rpaScriptsDir: join(userData, '录制') }),
+);
 afterAll(async () => {
   await closeBrowser();
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
