@@ -8,7 +8,8 @@ import { openDesktop } from './desktop.mjs';
 import { environment, folder, prepare, run, windowsNode, windowsPath } from './prepare.mjs';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
-const LIMIT_MS = 900_000;
+/** Only for wine that hangs: on a busy machine the tests may take a quarter of an hour. */
+const LIMIT_MS = 1_800_000;
 
 /** "1 failed | 755 passed | 49 skipped (805)" -> "755 passed, 1 failed, 49 skipped" */
 function countsIn(report) {
@@ -25,6 +26,8 @@ export async function testUnderWindows(filters = []) {
     console.log(`Windows: all tests skipped, because ${obstacle}.`);
     return true;
   }
+  // What a run that was killed has left.
+  run('wineserver', ['--kill']);
   const { DISPLAY, close } = await openDesktop();
   console.log('Running the tests under Windows...');
   // Through a file: a pipe from wine may stay open after the end.

@@ -1,13 +1,15 @@
 // Pictures of the simulated desktop's screens.
 import type { DesktopCapturer, DesktopCapturerSource, Size } from 'electron';
-import { drawDesktop } from '../desktop/picture';
 import { type Desktop, type Monitor, readDesktop } from '../desktop/state';
 import { pictureOf } from './native-image';
 
 const DEFAULT_SIZE = { width: 150, height: 150 };
 
-const takePicture = (desktop: Desktop, { bounds }: Monitor, { width, height }: Size) =>
-  pictureOf(drawDesktop(desktop, bounds).resize(width, height, { fit: 'inside' }));
+async function takePicture(desktop: Desktop, { bounds }: Monitor, { width, height }: Size) {
+  // Only then: what draws it takes longer to load than all the rest of the stand-in.
+  const { drawDesktop } = await import('../desktop/picture.js');
+  return pictureOf(drawDesktop(desktop, bounds).resize(width, height, { fit: 'inside' }));
+}
 
 export const desktopCapturer: Pick<DesktopCapturer, 'getSources'> = {
   async getSources({ thumbnailSize = DEFAULT_SIZE }) {

@@ -10,7 +10,6 @@ import type {
   webContents as realLookUp,
 } from 'electron';
 import type { CDPSession, ConsoleMessage, Page } from 'playwright-core';
-import sharp from 'sharp';
 import { app } from './app';
 import { closePage, hasScreen, isOwnPage, openPage, WINDOW_ADDRESS } from './browser';
 import { announce, preventable } from './events';
@@ -65,6 +64,7 @@ type Clip = Rectangle & { scale: number };
 
 export async function takePicture(session: CDPSession, clip?: Clip): Promise<NativeImage> {
   const { data } = await session.send('Page.captureScreenshot', clip && { clip });
+  const { default: sharp } = await import('sharp');
   return pictureOf(sharp(Buffer.from(data, 'base64')));
 }
 

@@ -1,4 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeEach, expect, it, vi } from 'vitest';
@@ -49,7 +50,12 @@ it('lists the media of the sandbox, the newest first, and nothing that the progr
 });
 
 it('keeps the order of files of the same time among thousands', async () => {
-  for (let file = 0; file < 2500; file++) make(file % 3, sandbox, `${file}`.padStart(4, '0').concat('.png'));
+  // One after the other, but never in the way of the test runner, which gives up a worker that is silent for a minute.
+  for (let file = 0; file < 2500; file++) {
+    const path = join(sandbox, `${file}.png`.padStart(8, '0'));
+    await writeFile(path, '');
+    await utimes(path, (file % 3) * 60, (file % 3) * 60);
+  }
   const names = await listed();
   expect(names).toHaveLength(2500);
   const order = names.map(name => [-(Number.parseInt(name, 10) % 3), name] as const);
