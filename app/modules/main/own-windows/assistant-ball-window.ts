@@ -1,14 +1,11 @@
 // The assistant ball's window: transparent, above all others, and held at its bottom right corner while it grows and
 // shrinks. Its size is never read back: at scales other than 100 % Windows reports a larger one, and the ball would
 // grow or creep with every move.
-import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { BrowserWindow, type Point, screen } from 'electron';
+import { type BrowserWindow, type Point, screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { isLive } from '../../../common/live-window';
 import { writeLog } from '../../../common/logger';
-import { programDir } from '../../../program';
-import { keepPage, openWebAddress } from './main-window/link-router';
+import { CLEAR, openTransparentWindow } from './transparent-window';
 
 interface Ball {
   window: BrowserWindow;
@@ -18,8 +15,6 @@ interface Ball {
   corner: Point;
 }
 
-const PAGE = pathToFileURL(join(programDir, 'renderer', 'assistant-ball.html')).href;
-const CLEAR = '#00000000';
 const BALL_SIZE = 80;
 const MARGIN = 24;
 const DISPLAY_CHANGES = ['display-added', 'display-removed', 'display-metrics-changed'] as const;
@@ -90,34 +85,13 @@ export const letClicksThrough = (ignore: boolean) =>
   assistantBall()?.setIgnoreMouseEvents(ignore, { forward: true });
 
 function openWindow(): BrowserWindow {
-  const window = new BrowserWindow({
+  return openTransparentWindow('assistant-ball.html', 'ball=1', {
     width: BALL_SIZE,
     height: BALL_SIZE,
     // Windows paints no title bar on an inactive tool window.
     type: 'toolbar',
-    transparent: true,
-    backgroundColor: CLEAR,
-    frame: false,
-    thickFrame: false,
-    show: false,
-    alwaysOnTop: true,
-    skipTaskbar: true,
     focusable: true,
-    resizable: false,
-    hasShadow: false,
-    webPreferences: {
-      preload: join(programDir, 'desktop.preload.js'),
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: false,
-    },
   });
-  // The page shows what a model wrote, and its bridge runs tools: no link may put another page in its place.
-  keepPage(window.webContents, address => address.startsWith(PAGE), openWebAddress);
-  window.loadURL(`${PAGE}?ball=1`).catch(() => {
-    // The window stays transparent and lets clicks through.
-  });
-  return window;
 }
 
 function createAssistantBall(): BrowserWindow {

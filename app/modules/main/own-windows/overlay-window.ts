@@ -1,16 +1,12 @@
 // The overlay ruler's window: transparent, above all others, and out of the mouse's way. Its size is never read back:
 // at scales other than 100 % Windows reports a larger one, and the window would grow with every move.
-import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { BrowserWindow, type Rectangle, type Size } from 'electron';
+import type { BrowserWindow, Rectangle, Size } from 'electron';
 import { push } from '../../../channels';
 import { hasLivePage, isLive } from '../../../common/live-window';
 import { writeLog } from '../../../common/logger';
-import { programDir } from '../../../program';
-import { keepPage, openWebAddress } from './main-window/link-router';
 import { overlayRef } from './shared-windows';
+import { openTransparentWindow } from './transparent-window';
 
-const PAGE = pathToFileURL(join(programDir, 'renderer', 'overlay', 'index.html')).href;
 const FIRST_SIZE: Size = { width: 600, height: 480 };
 const LEAST_SIZE: Size = { width: 280, height: 200 };
 
@@ -26,32 +22,12 @@ function tellPlace(window: BrowserWindow): void {
 }
 
 function openWindow(): BrowserWindow {
-  const window = new BrowserWindow({
+  return openTransparentWindow('overlay/index.html', 'overlay=1', {
     ...FIRST_SIZE,
     x: 200,
     y: 200,
-    transparent: true,
-    backgroundColor: '#00000000',
-    frame: false,
-    thickFrame: false,
-    show: false,
-    alwaysOnTop: true,
-    skipTaskbar: true,
     focusable: false,
-    resizable: false,
-    hasShadow: false,
-    webPreferences: {
-      preload: join(programDir, 'desktop.preload.js'),
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: false,
-    },
   });
-  keepPage(window.webContents, address => address.startsWith(PAGE), openWebAddress);
-  window.loadURL(`${PAGE}?overlay=1`).catch(() => {
-    // The window stays transparent and lets clicks through.
-  });
-  return window;
 }
 
 /** Made once; afterwards it is only hidden and shown. */

@@ -1,0 +1,41 @@
+// The window under what floats over the desktop: only what its page draws can be seen, above all other windows.
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron';
+import { programDir } from '../../../program';
+import { keepPage, openWebAddress } from './main-window/link-router';
+
+export const CLEAR = '#00000000';
+
+/** Stays hidden until it is shown. The page lies in the renderer's folder; `query` tells its preload script which it is. */
+export function openTransparentWindow(
+  page: string,
+  query: string,
+  options: BrowserWindowConstructorOptions,
+): BrowserWindow {
+  const window = new BrowserWindow({
+    transparent: true,
+    backgroundColor: CLEAR,
+    frame: false,
+    thickFrame: false,
+    show: false,
+    alwaysOnTop: true,
+    skipTaskbar: true,
+    resizable: false,
+    hasShadow: false,
+    webPreferences: {
+      preload: join(programDir, 'desktop.preload.js'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: false,
+    },
+    ...options,
+  });
+  const address = pathToFileURL(join(programDir, 'renderer', page)).href;
+  // The page may show what a model wrote, and has a bridge: no link may put another page in its place.
+  keepPage(window.webContents, target => target.startsWith(address), openWebAddress);
+  window.loadURL(`${address}?${query}`).catch(() => {
+    // The window stays transparent and lets clicks through.
+  });
+  return window;
+}
