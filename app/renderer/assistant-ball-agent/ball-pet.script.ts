@@ -63,9 +63,9 @@ function showPetMsg(text: string): void {
 
 /** The pet under edit, whole: every scheme is there. */
 function ensurePetDraft(): PetConfig {
-  const { mode = 'card', active = __ab.petScheme, schemes, ...others } = __ab.petDraft ?? {};
-  const { default: own = emptyStates(), custom = emptyStates() } = schemes ?? {};
-  __ab.petDraft = { ...others, mode, active, schemes: { ...schemes, default: own, custom } };
+  const { petDraft, petScheme } = __ab;
+  const schemes = Object.assign({ default: emptyStates(), custom: emptyStates() }, petDraft?.schemes);
+  __ab.petDraft = { mode: 'card', active: petScheme, ...petDraft, schemes };
   return __ab.petDraft;
 }
 
@@ -118,12 +118,8 @@ async function loadPetConfig(): Promise<void> {
   const getPetConfig = vqr()?.getPetConfig;
   if (!getPetConfig) return renderAllPetGrids();
   try {
-    __ab.petDraft = (await getPetConfig()) || {
-      mode: 'card',
-      active: 'default',
-      schemes: { default: emptyStates(), custom: emptyStates() },
-    };
-    showBallPetScheme(ensurePetDraft().active === 'custom' ? 'custom' : 'default');
+    __ab.petDraft = await getPetConfig();
+    showBallPetScheme(__ab.petDraft?.active === 'custom' ? 'custom' : 'default');
   } catch {
     renderAllPetGrids();
   }

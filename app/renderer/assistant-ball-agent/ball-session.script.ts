@@ -20,7 +20,9 @@ function ballToast(kind: 'warning' | 'success' | 'info', text: string): void {
 function sayInBallPanel(text: string): void {
   if (typeof addAssistantMessage === 'undefined') return;
   __VQR_CHAT_MESSAGES_EL = __ab.messagesEl;
-  addAssistantMessage(text);
+  try {
+    addAssistantMessage(text);
+  } catch {}
 }
 
 interface CloudReply {
@@ -44,6 +46,8 @@ async function ballRequest(path: string, init: RequestInit = {}): Promise<Respon
 async function askForBallSessions(id?: string, method = 'GET'): Promise<CloudReply> {
   const path = `/api/desktop/ball-sessions${id === undefined ? '' : `/${encodeURIComponent(id)}`}`;
   const response = await ballRequest(path, { method });
+  // A refusal says nothing of the sessions: it must not read like an empty list.
+  if (!response.ok) throw new Error(`${method} ${path}: ${response.status}`);
   return response.json();
 }
 
@@ -58,8 +62,7 @@ function syncBallTaskSession(): void {
 function clearBallPanel(): void {
   if (typeof messages !== 'undefined') messages.length = 0;
   __ab.messagesEl.replaceChildren();
-  __ab.sessionsDrawer.hidden = true;
-  __ab.settingsDrawer.hidden = true;
+  closeDrawers();
 }
 
 function newSession(): void {
@@ -83,12 +86,14 @@ const AB_MENU_MS = 4000;
 function toggleBallSessionMenu(item: HTMLElement, id: string) {
   const open = item.querySelector('.ab-session-menu');
   if (open) return open.remove();
-  const remove = abCreate('button', { type: 'button', className: 'ab-session-menu-item' }, '🗑 删除会话');
-  remove.addEventListener('click', event => {
-    event.stopPropagation();
-    deleteSession(id);
-  });
+  const remove = abCreate(
+    'button',
+    { type: 'button', className: 'ab-session-menu-item', onclick: () => void deleteSession(id) },
+    '🗑 删除会话',
+  );
   const menu = abCreate('div', { className: 'ab-session-menu' }, remove);
+  // A click beside the button doesn't open the session either.
+  menu.addEventListener('click', event => event.stopPropagation());
   item.append(menu);
   setTimeout(() => menu.remove(), AB_MENU_MS);
 }

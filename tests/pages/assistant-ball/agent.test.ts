@@ -149,6 +149,11 @@ test('sessions are listed, opened and, with two clicks, deleted', async () => {
   await page.locator('.ab-session-more').last().click();
   await page.getByText('删除会话').click();
   await page.getByText('已删除会话').waitFor();
+  await expect.poll(() => page.locator('.ab-session-item').count()).toBe(1);
+  cloud.refusals.set('/api/desktop/ball-sessions', 500);
+  await evaluate('loadSessionList()');
+  cloud.refusals.clear();
+  expect(await page.locator('.ab-session-item').count()).toBe(1);
   await page.getByText('新对话已开始，有什么可以帮你的？').waitFor({ state: 'attached' });
   expect(await evaluate(`[__ab.currentSessionId === '${older}', _taskSessionId]`)).toEqual([false, '']);
 });
