@@ -31,10 +31,10 @@ export function openTransparentWindow(
     },
     ...options,
   });
-  const address = pathToFileURL(join(programDir, 'renderer', page)).href;
-  // The page may show what a model wrote, and has a bridge: no link may put another page in its place.
-  keepPage(window.webContents, target => target.startsWith(address), openWebAddress);
-  window.loadURL(`${address}?${query}`).catch(() => {
+  // The page may show what a model wrote, and the query decides on its bridge: no link leads away, or to the same page
+  // without that query.
+  keepPage(window.webContents, () => false, openWebAddress);
+  window.loadURL(`${pathToFileURL(join(programDir, 'renderer', page)).href}?${query}`).catch(() => {
     // The window stays transparent and lets clicks through.
   });
   return window;

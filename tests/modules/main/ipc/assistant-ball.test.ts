@@ -47,12 +47,13 @@ describe('the window', () => {
   it('keeps its page, whose bridge runs tools', () => {
     const own = vi.mocked(ball()!.webContents.loadURL).mock.lastCall![0];
     expect(own).toMatch(/^file:.*\/renderer\/assistant-ball\.html\?ball=1$/);
-    const prevented = [own, 'https://elsewhere.example/'].map(url => {
+    const withAllTools = own.replace('ball=1', '');
+    const prevented = [own, withAllTools, 'https://elsewhere.example/'].map(url => {
       const event = { url, preventDefault: vi.fn() };
       ball()!.webContents.emit('will-navigate', event);
       return event.preventDefault.mock.calls.length > 0;
     });
-    expect(prevented).toEqual([false, true]);
+    expect(prevented).toEqual([true, true, true]);
     expect(openedElsewhere.at(-1)).toEqual({ by: 'openExternal', target: 'https://elsewhere.example/' });
   });
 
