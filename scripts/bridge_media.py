@@ -99,7 +99,9 @@ def new_file(folder, name):
 
 def make(op, arguments, target, duration=0):
     """Runs ffmpeg with the arguments and answers the target file; a failure leaves none."""
-    command = ["ffmpeg", "-y", "-nostdin", "-v", "error", "-progress", "pipe:1", *arguments, target]
+    # A film without any content would count as a success.
+    command = ["ffmpeg", "-y", "-nostdin", "-v", "error", "-abort_on", "empty_output", "-progress", "pipe:1"]
+    command += [*arguments, target]
     made = False
     try:
         with started(command, LIMIT_SECONDS) as process:

@@ -139,6 +139,7 @@ describe('video operations', () => {
     ['mux_audio', { videoPath: film, audioPath: file('logo.png') }, 'FFmpeg 处理失败'],
     ['concat', { clips: [film, file('logo.png')] }, '图片不能直接拼接'],
     ['trim', { videoPath: film, cuts: [[9, 10]] }, '没有要保留的片段'],
+    ['trim', { videoPath: film, cuts: [[0.01, 0.02]] }, 'FFmpeg 处理失败'],
     ['probe', { path: import.meta.filename }, '无法读取媒体文件'],
     ['img_to_video', { images: [file('voice.mp3')] }, '不是图片'],
     ['trim', { videoPath: film, cuts: [1, 2] }, '参数不正确'],

@@ -109,7 +109,7 @@ async function download(options: DownloadOptions, slot: DownloadSlot): Promise<D
   const { url, destPath, onLog } = options;
   const meter = createMeter(options.onProgress);
   const finish = async (skipped?: true): Promise<DownloadResult> => {
-    noteWhole(destPath);
+    noteWhole(destPath, contentOf(url));
     await options.onComplete?.(slot);
     return { success: true, path: destPath, ...(skipped && { skipped }) };
   };
@@ -118,7 +118,7 @@ async function download(options: DownloadOptions, slot: DownloadSlot): Promise<D
     return { success: false, error };
   };
 
-  if (await isWholeDownload(destPath)) {
+  if (await isWholeDownload(destPath, contentOf(url))) {
     if ((await fitsChecksum(destPath, url)) !== false) return finish(true);
     await removeDownload(destPath);
   }

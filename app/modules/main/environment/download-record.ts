@@ -11,7 +11,7 @@ import { fileSize } from '../files/file-kind';
 interface DownloadRecord {
   /** Size of the whole file; 0 when the server didn't tell. */
   total?: number;
-  /** Of an unfinished download: names the file that it is part of. */
+  /** Names the file that it is, or is part of. */
   content?: string;
   /** Of a whole one: when it was finished. */
   t?: number;
@@ -31,7 +31,8 @@ const note = (file: string, record: DownloadRecord) =>
 
 export const noteBeginning = (file: string, record: { content?: string; total: number }) =>
   note(file, record);
-export const noteWhole = (file: string) => note(file, { total: fileSize(file), t: Date.now() });
+export const noteWhole = (file: string, content?: string) =>
+  note(file, { content, total: fileSize(file), t: Date.now() });
 export const recordedTotal = (file: string) => readDownloadRecord(file).total;
 
 export async function removeDownload(file: string): Promise<void> {
@@ -39,10 +40,10 @@ export async function removeDownload(file: string): Promise<void> {
 }
 
 /** Whether the file was finished and hasn't changed since. One that has grown is no download any more: it goes. */
-export async function isWholeDownload(file: string): Promise<boolean> {
-  const { total, t } = readDownloadRecord(file);
+export async function isWholeDownload(file: string, wanted?: string): Promise<boolean> {
+  const { total, t, content } = readDownloadRecord(file);
   const size = fileSize(file);
-  if (!t || !total || size === undefined) return false;
+  if (!t || !total || size === undefined || (content && content !== wanted)) return false;
   if (size > total) await removeDownload(file);
   return size === total;
 }

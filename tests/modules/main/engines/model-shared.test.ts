@@ -106,6 +106,18 @@ it('starts afresh when another build lies under the same name', async () => {
   expect(readFileSync(destPath).equals(other)).toBe(true);
 });
 
+it('takes no finished file for another of the same name', async () => {
+  const other = randomBytes(model.length);
+  await serve({ '/one/model.bin': model, '/other/model.bin': other });
+  for (const [maker, content] of Object.entries({ one: model, other })) {
+    expect(await download({ url: `${server.url}/${maker}/model.bin` })).toEqual({
+      success: true,
+      path: destPath,
+    });
+    expect(readFileSync(destPath).equals(content)).toBe(true);
+  }
+});
+
 it('keeps no file whose checksum is wrong', async () => {
   await serve({ '/v2/setup.exe': model });
   CHECKSUMS['v2/setup.exe'] = 'b'.repeat(64);
