@@ -1,6 +1,6 @@
 // The files of the recording folder: the scripts in it and one level of folders below, each with its anchor images. The
 // only way from a script's name to a file.
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Failure } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
@@ -8,7 +8,6 @@ import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
 import { cleanName, type RecordedScript } from '../../../common/recorded-script';
 import { writeRecord } from '../files/json-file';
-import { renameWhenFreeSync } from '../files/rename';
 import { wayInside } from '../files/way-inside';
 import { getScriptsDir } from './rpa-paths';
 
@@ -111,16 +110,7 @@ const failure = (error: string): Failure => ({ success: false, error });
 export const imagesOf = (directory: string, base: string) =>
   readdirSync(directory).filter(file => file.startsWith(`${base}.anchor`) && file.endsWith('.png'));
 
-/** Moves what can be moved, and answers what was. */
-const moveImages = (directory: string, from: string, to: string): string[] =>
-  imagesOf(directory, from).filter(file =>
-    attempt(() => {
-      renameWhenFreeSync(join(directory, file), join(directory, to + file.slice(from.length)));
-      return true;
-    }),
-  );
-
-/** Only images that could not be moved keep their references. */
+/** Only images that could not be copied keep their references. */
 function renameReferences(steps: unknown, from: string, to: string, kept: ReadonlySet<string>): void {
   if (!Array.isArray(steps)) return;
   for (const holder of steps.flatMap(step => [step?.anchor, step?.waitAct])) {
@@ -147,19 +137,36 @@ export function renameScript(
 
   const script = attempt(() => readJson(from));
   if (!isRecord(script)) return failure('脚本解析失败：文件内容不是脚本');
-  const moved = moveImages(directory, base, name);
   const newName = joinRel(folder, name);
-  const kept = name === base ? [] : imagesOf(directory, base).map(file => joinRel(folder, file));
+  const images = imagesOf(directory, base);
+  if (name === base) {
+    writeRecord(from, { ...script, name });
+    return { success: true, newName: `${newName}.json`, renamedAnchors: images.length };
+  }
+
+  // At every moment one of the two is there with all its images.
+  const imageOf = (owner: string, image: string) => join(directory, owner + image.slice(base.length));
+  const copied = images.filter(image =>
+    attempt(() => {
+      copyFileSync(join(directory, image), imageOf(name, image));
+      return true;
+    }),
+  );
+  const kept = images.filter(image => !copied.includes(image)).map(image => joinRel(folder, image));
   renameReferences(script['steps'], joinRel(folder, base), newName, new Set(kept));
+  const removeImages = (owner: string) => {
+    for (const image of copied) attempt(() => rmSync(imageOf(owner, image)));
+  };
   try {
     writeRecord(to, { ...script, name });
-    if (name !== base) rmSync(from);
+    rmSync(from);
   } catch (error) {
-    if (name !== base) rmSync(to, { force: true });
-    moveImages(directory, name, base);
+    rmSync(to, { force: true });
+    removeImages(name);
     throw error;
   }
-  return { success: true, newName: `${newName}.json`, renamedAnchors: moved.length };
+  removeImages(base);
+  return { success: true, newName: `${newName}.json`, renamedAnchors: copied.length };
 }
 
 export function deleteScript(rel: unknown): { success: true; deletedAnchors: number } | Failure {

@@ -1,9 +1,12 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { setScriptsDir } from '../../../../app/modules/main/data/rpa-paths';
 import * as store from '../../../../app/modules/main/data/rpa-script-store';
+
+const dist = createRequire(join(import.meta.dirname, '..', '..', '..', '..', 'dist', 'app', 'main.js'));
 
 let root: string;
 beforeEach(() => {
@@ -126,6 +129,17 @@ it('refuses a rename that would lose something, and leaves all as it was', () =>
   for (const [from, to, error] of refusals)
     expect(store.renameScript(from, to)).toEqual({ success: false, error });
   expect(store.renameScript('a.json', 'a')).toEqual({ success: true, newName: 'a.json', renamedAnchors: 1 });
+  expect(filesIn('')).toEqual(before);
+});
+
+it('keeps a script and its images together until the renamed one is written', () => {
+  write({ 'a.json': { steps: [anchored('a.anchor1.png')] }, 'a.anchor1.png': 'one' });
+  const before = filesIn('');
+  vi.spyOn(dist('./modules/main/files/json-file.js'), 'writeRecord').mockImplementationOnce(() => {
+    expect(filesIn('')).toEqual(expect.arrayContaining(before));
+    throw new Error('disk full');
+  });
+  expect(() => store.renameScript('a', 'b')).toThrow('disk full');
   expect(filesIn('')).toEqual(before);
 });
 
