@@ -19,6 +19,7 @@ import { copyOverFile } from '../files/copy-file';
 import { fileSize, isFolder } from '../files/file-kind';
 import { withFreePath } from '../files/free-path';
 import { removeWhenFree } from '../files/remove-tree';
+import { haveSameContent } from '../files/same-content';
 import { wayInside } from '../files/way-inside';
 import { maskName } from './media-name';
 
@@ -79,7 +80,10 @@ export async function importFile(source: unknown) {
   const folder = getImportDir();
   const target = join(folder, maskName(basename(source)) || `file_${Date.now()}`);
   return takeTurn(target, async () => {
-    if (fileSize(target) === size) return { localPath: target, size, reused: true };
+    // One that was changed meanwhile may have kept its size.
+    if (fileSize(target) === size && (await haveSameContent(source, target))) {
+      return { localPath: target, size, reused: true };
+    }
     const { name, ext } = parse(target);
     const pathFor = (number: number) => (number ? join(folder, `${name}_${number}${ext}`) : target);
     return withFreePath(pathFor, async localPath => {

@@ -136,6 +136,8 @@ it('copies dropped files once', async () => {
   expect(await Promise.all([drop(), drop()])).toEqual([first, { ...first, reused: true }]);
   writeFileSync(source, '123');
   expect(await drop()).toEqual({ ...first, localPath: join(sandbox, 'a.b_1.txt'), size: 3 });
+  writeFileSync(source, '21');
+  expect(await drop()).toEqual({ ...first, localPath: join(sandbox, 'a.b_2.txt') });
   expect(readFileSync(join(sandbox, 'a.b.txt'), 'utf8')).toBe('12');
 
   expect(await request('sandbox-save-import')).toMatchObject({ error: '源路径为空' });
