@@ -80,10 +80,12 @@ export const patchSession = inTurn(async (givenId: unknown, patch: unknown) => {
 /** One that isn't there is gone already. */
 export const deleteSession = inTurn(async (givenId: unknown) => {
   const id = idOf(givenId);
+  // Left in the index, it would be taken for the next conversation of this id.
+  const index = await readIndex();
+  if (index.delete(id)) await writeIndex(index);
   await mkdir(trash(), { recursive: true });
   // The same id may be used and deleted again.
   if (existsSync(logOf(id))) await rename(logOf(id), join(trash(), `${id}.${Date.now()}${LOG_ENDING}`));
-  await readIndex();
   return { id };
 });
 
@@ -150,10 +152,12 @@ async function readIndex(): Promise<Map<string, SessionEntry>> {
     const entry = await entryOf(name.slice(0, -LOG_ENDING.length), stored);
     if (entry.created_at) index.set(entry.id, entry);
   }
-  const text = JSON.stringify(Object.fromEntries(index));
-  if (text !== JSON.stringify(Object.fromEntries(stored))) await replaceFile(indexFile(), text);
+  if (textOf(index) !== textOf(stored)) await writeIndex(index);
   return index;
 }
+
+const textOf = (index: Map<string, unknown>) => JSON.stringify(Object.fromEntries(index));
+const writeIndex = (index: Map<string, unknown>) => replaceFile(indexFile(), textOf(index));
 
 const newEntry = (id: string): SessionEntry => ({
   id,

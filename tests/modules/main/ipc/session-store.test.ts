@@ -84,6 +84,14 @@ it('moves what is deleted to the trash until that is emptied', async () => {
   expect(await ask('usage')).toEqual({ count: 1, bytes: size, trashBytes: 0 });
 });
 
+it('forgets a conversation before its log goes', async () => {
+  await ask('create', 'a', { title: '旧' });
+  writeFileSync(join(store, 'trash'), 'in the way');
+  await expect(ask('delete', 'a')).rejects.toThrow();
+  expect(readFileSync(join(store, 'index.json'), 'utf8')).toBe('{}');
+  expect(await list()).toHaveLength(1);
+});
+
 it('takes over a conversation of the server once, and never over one that goes on here', async () => {
   await ask('create', 'local');
   await ask('append', 'local', ['here']);
