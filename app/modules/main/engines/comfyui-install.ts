@@ -13,7 +13,7 @@ import type { Tell } from '../environment/install-progress';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { failureOf, runChild } from '../processes/run-child';
 import type { ComfyUICore } from './comfyui-core';
-import { archiveFile } from './comfyui-layout';
+import { archiveFile, isInstalledIn } from './comfyui-layout';
 import { ensureComfyUINodes } from './comfyui-nodes';
 import { inMegabytes, speedText } from './download-line';
 import { endIfCancelled, fetchInstaller } from './fetch-installer';
@@ -54,22 +54,30 @@ interface Install {
   tell: Tell;
 }
 
-let isInstalling = false;
+let underWay = '';
 
-/** Two installs would write into the same files. Fails with what the page is told. */
-export async function installComfyUI(
+/** An install and a removal, or two of them, would work on the same files. Fails with what the page is told. */
+export async function alone<Result>(work: '安装' | '卸载', run: () => Promise<Result>): Promise<Result> {
+  if (underWay) throw new Error(`ComfyUI 正在${underWay}中，请稍候`);
+  underWay = work;
+  try {
+    return await run();
+  } finally {
+    underWay = '';
+  }
+}
+
+export const installComfyUI = (
   shared: Shared,
   core: ComfyUICore,
   cardId: string,
   tell: Tell,
-): Promise<EngineInstallReply> {
-  if (isInstalling) throw new Error('ComfyUI 正在安装中，请稍候');
-  isInstalling = true;
-  const archive = archiveFile();
-  const dir = shared.getComfyUIDir();
-  const log = (message: string) => shared.writeLog('信息', '环境部署', message);
-  try {
-    return await listed(shared._installProcesses, cardId, async slot => {
+): Promise<EngineInstallReply> =>
+  alone('安装', () => {
+    const archive = archiveFile();
+    const dir = shared.getComfyUIDir();
+    const log = (message: string) => shared.writeLog('信息', '环境部署', message);
+    return listed(shared._installProcesses, cardId, async slot => {
       slot.tempFiles.push(archive);
       slot.downloadKey = `install-comfyui-${cardId || 'default'}`;
       const install = { shared, core, dir, archive, slot, tell };
@@ -86,10 +94,7 @@ export async function installComfyUI(
       await removeDownload(archive);
       return { success: true, installDir: dir };
     });
-  } finally {
-    isInstalling = false;
-  }
-}
+  });
 
 /** What one source has brought, the next goes on with. */
 async function download({ shared, archive, slot, tell }: Install): Promise<void> {
@@ -160,6 +165,7 @@ async function expand(install: Install): Promise<void> {
   }
   const moved = await unwrap(dir);
   if (moved > 0) tell(`[解压] 已修复包装目录（移出 ${moved} 项）`);
+  if (!isInstalledIn(dir)) return giveUp(install, `文件未能放到 ${dir}（可能被其他程序占用）`);
 }
 
 async function giveUp({ archive, tell }: Install, problem: string): Promise<never> {

@@ -9,17 +9,23 @@ import { removeDownload } from '../environment/download-record';
 import type { Tell } from '../environment/install-progress';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { failureOf, runChild } from '../processes/run-child';
+import { alone } from './comfyui-install';
 import { archiveFile } from './comfyui-layout';
 import { sweepEngine } from './comfyui-stop';
 import type { ModelShared } from './model-shared';
+
+type Shared = Pick<ModelShared, 'writeLog' | 'getComfyUIDir'>;
 
 const REMOVE_MS = 30_000;
 const KEPT_OUTPUT = 1024 * 1024;
 const RELEASE_MS = 2000;
 
 /** The whole engine with the models in its folder, or only what a failed install has downloaded. */
-export async function uninstallComfyUI(
-  { writeLog, getComfyUIDir }: Pick<ModelShared, 'writeLog' | 'getComfyUIDir'>,
+export const uninstallComfyUI = (shared: Shared, cleanOnly: boolean, tell: Tell) =>
+  alone('卸载', () => uninstall(shared, cleanOnly, tell));
+
+async function uninstall(
+  { writeLog, getComfyUIDir }: Shared,
   cleanOnly: boolean,
   tell: Tell,
 ): Promise<ComfyUIRemovalReply> {

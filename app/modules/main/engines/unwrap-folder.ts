@@ -39,15 +39,19 @@ export async function unwrap(dir: string): Promise<number> {
   return results.filter(Boolean).length;
 }
 
-/** What is held open can often still be copied. */
+/** What is held open can often still be copied. A part of it never has its name: it would be taken for the whole. */
 async function move(from: string, to: string): Promise<boolean> {
+  const part = `${to}.part`;
   try {
     await rename(from, to).catch(async () => {
-      await cp(from, to, { recursive: true });
+      await cp(from, part, { recursive: true });
+      await rename(part, to);
       await rm(from, { recursive: true });
     });
     return true;
   } catch {
     return false;
+  } finally {
+    await rm(part, { recursive: true, force: true }).catch(() => {});
   }
 }

@@ -82,6 +82,7 @@ it('fetches, unpacks and removes the engine', async () => {
   server.files[`accelerator/${ASSET}`] = { body: archive, cutAt: 2 * 1024 * 1024 };
   const running = install();
   expect(await install('other')).toBe('ComfyUI 正在安装中，请稍候');
+  await expect(uninstall(true)).rejects.toThrow('ComfyUI 正在安装中，请稍候');
   expect(await running).toEqual({ success: true, installDir: dir });
   expect(server.requests.at(-1)).toMatch(
     /^\/github\/Comfy-Org\/ComfyUI\/releases\/download\/v0.32.0\/.* from /,
@@ -111,6 +112,12 @@ it('completes an engine of which only a part is in place', async () => {
   writeFileSync(join(dir, 'ComfyUI', 'main.py'), '');
   expect(await install()).toMatchObject({ success: true });
   expect(existsSync(join(dir, 'python_embeded', 'python.exe'))).toBe(true);
+});
+
+it('is no success when nothing of it is in place afterwards', async () => {
+  useSevenZip('true');
+  expect(await install()).toBe('解压失败');
+  expect(existsSync(archiveFile())).toBe(true);
 });
 
 it('keeps what has come when it is cancelled, and what is unpacked ends at once', async () => {
