@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { answerOf, callOllama } from './ollama-api';
+import { answerOf, callOllama, requireSuccess } from './ollama-api';
 
 const MARK = 'GGUF';
 const PIECE_BYTES = 1024 * 1024;
@@ -44,5 +44,5 @@ export async function importGguf(
     const reply = await callOllama(blob, { body: pieces() as never, signal });
     if (!reply.ok) throw new Error(`Ollama: HTTP ${reply.status} ${await reply.text()}`);
   }
-  await answerOf('/api/create', { model, files: { [basename(file)]: digest } }, { signal });
+  requireSuccess(await answerOf('/api/create', { model, files: { [basename(file)]: digest } }, { signal }));
 }

@@ -6,6 +6,7 @@ const ADDRESS = `http://127.0.0.1:${OLLAMA_PORT}`;
 /** Members of the server's records, as far as the program reads them. */
 export interface OllamaRecord {
   error?: string;
+  status?: string;
   models?: Record<string, unknown>[];
   /** Of a file that it fetches. */
   digest?: string;
@@ -60,4 +61,9 @@ export async function answerOf(...question: Parameters<typeof askOllama>): Promi
   let last: OllamaRecord = {};
   for await (const record of askOllama(...question)) last = record;
   return last;
+}
+
+/** The last word of long work: without it, the server has given up on the way. */
+export function requireSuccess({ status }: OllamaRecord): void {
+  if (status !== 'success') throw new Error('Ollama 没有完成这项操作，请重试');
 }

@@ -9,7 +9,7 @@ import { importGguf, requireGguf } from './gguf-import';
 import { forgetBroken, ggufFolder, noteBroken } from './gguf-records';
 import { cancellable, failIfListed, listedAsDownload } from './listed-work';
 import type { ModelShared } from './model-shared';
-import { answerOf, askOllama } from './ollama-api';
+import { answerOf, askOllama, type OllamaRecord, requireSuccess } from './ollama-api';
 
 type Shared = Pick<ModelShared, 'writeLog' | 'downloadWithResume' | '_modelDownloads'>;
 /** What a page is told while it waits. */
@@ -64,13 +64,17 @@ const pullFromRegistry = (shared: Shared, model: string, report: Report): Promis
   listedAsDownload(shared._modelDownloads, model, '', async signal => {
     const { onBytes } = createMeter(report(model, 'download'));
     const layers = new Map<string, OllamaLayer>();
-    for await (const { digest, total = 0, completed = 0 } of askOllama('/api/pull', { model }, { signal })) {
+    let last: OllamaRecord = {};
+    for await (const record of askOllama('/api/pull', { model }, { signal })) {
+      last = record;
+      const { digest, total = 0, completed = 0 } = record;
       if (!digest) continue;
       layers.set(digest, { total, completed });
       const all = [...layers.values()];
       const sum = (member: keyof OllamaLayer) => all.reduce((bytes, layer) => bytes + layer[member], 0);
       onBytes(sum('completed'), sum('total'));
     }
+    requireSuccess(last);
     return { success: true, model };
   });
 

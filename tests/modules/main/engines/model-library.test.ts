@@ -174,6 +174,8 @@ describe.runIf(hasNetwork)('models of the model runner', () => {
 
     runner.answers['/api/pull'] = reply => reply.end('{"status":"x"}\n{"error":"no such model"}');
     expect(await ask('ollama-pull', 'gone')).toEqual({ success: false, error: 'no such model' });
+    runner.answers['/api/pull'] = reply => reply.end('{"digest":"a","total":100,"completed":25}\n');
+    expect(await ask('ollama-pull', 'half')).toMatchObject({ success: false });
   });
 
   it('are listed, unloaded and deleted by name only', async () => {
