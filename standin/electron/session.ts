@@ -38,6 +38,9 @@ export const partitionHooks = new Map<string, PartitionHook>();
 
 export const session = {
   fromPartition: (name: string) => ({
+    // The browser itself grants nothing.
+    setPermissionRequestHandler: () => {},
+    setPermissionCheckHandler: () => {},
     webRequest: {
       onBeforeRequest({ urls }: { urls: string[] }, listener: PartitionHook['listener']) {
         partitionHooks.set(name, { starts: urls.map(url => url.split('*')[0]!), listener });

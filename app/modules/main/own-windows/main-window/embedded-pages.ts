@@ -14,11 +14,18 @@ const CONFINED = {
   webSecurity: true,
 };
 
+/** Electron grants whatever a page asks for, the microphone and other programs too, and nobody is told. */
+const HARMLESS = ['fullscreen', 'pointerLock', 'clipboard-sanitized-write'];
+const isHarmless = (permission: string) => HARMLESS.includes(permission);
+
 /** Whatever the chat page asks for. Windows that an embedded page opens take over its profile and its limits. */
 export function confineEmbeddedPages(page: WebContents): void {
-  session
-    .fromPartition(PARTITION)
-    .webRequest.onBeforeRequest({ urls: ['file://*/*'] }, (_details, answer) => answer({ cancel: true }));
+  const profile = session.fromPartition(PARTITION);
+  profile.webRequest.onBeforeRequest({ urls: ['file://*/*'] }, (_details, answer) =>
+    answer({ cancel: true }),
+  );
+  profile.setPermissionRequestHandler((_page, permission, answer) => answer(isHarmless(permission)));
+  profile.setPermissionCheckHandler((_page, permission) => isHarmless(permission));
   page.on('will-attach-webview', (_event, preferences, params) => {
     delete preferences.preload;
     Object.assign(preferences, CONFINED);
