@@ -88,6 +88,17 @@ describe('the manager', () => {
   });
 });
 
+it('fills the place that the page gives it, and leaves hiding it to the page', async () => {
+  await openPanel();
+  await run('workspaceSlots.remove(), SlotManager.init(panel)');
+  await open('terminal');
+  const [bar, view] = ['.slot-tab-bar', '.workspace-slot'].map(name => page.locator(`#panel > ${name}`));
+  const heights = await Promise.all([bar!, view!].map(async part => (await part.boundingBox())!.height));
+  expect(heights[0]! + heights[1]!).toBe(640);
+  await run('panel.hidden = true');
+  expect(await bar!.isVisible()).toBe(false);
+});
+
 it('reports the browser view, and shows what it is sent to', async () => {
   await openPanel('{ reportBrowserWebview: id => reported.push(id) }');
   await run('window.reported = []');
@@ -198,7 +209,9 @@ it('edits a text beside its changes', async () => {
 });
 
 it('lists the files of the agent and shows the chosen one', async () => {
-  await openPanel();
+  await openPanel(
+    `{ revealPath: async request => { revealed = request; return { success: false, error: '文件不存在' }; } }`,
+  );
   const file = (name: string, size: number) => ({
     path: `D:\\图 片\\${name}`,
     name,
@@ -225,4 +238,11 @@ it('lists the files of the agent and shows the chosen one', async () => {
   await preview.getByText('无法加载图片').waitFor();
   void asked;
   expect(await page.locator('.file-item.selected').getAttribute('data-path')).toBe(files[0]!.path);
+
+  await page.getByText('打开外部').click();
+  expect(await run('[revealed, toasts]')).toEqual([{ path: files[0]!.path }, [['error', '文件不存在']]]);
+  await items.nth(2).focus();
+  await add(file(`${'long '.repeat(20)}.txt`, 2));
+  expect(await page.locator(':focus').getAttribute('data-path')).toBe(files[1]!.path);
+  expect((await page.locator('.slot-files aside').boundingBox())!.width).toBe(220);
 });

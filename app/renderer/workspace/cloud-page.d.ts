@@ -50,12 +50,13 @@ declare const _D: PageNamespace;
 declare const SlotManager: SlotManager;
 declare const Workspace: { getActive?(): { path?: string } | null } | undefined;
 
-/** Members may be missing: those of the second group are asked for, and no program has them so far. */
-interface PageDesktop {
-  reportBrowserWebview?(id: number): void;
-  takeScreenshot?(): Promise<string | null>;
-  revealPath?(path: string): Promise<unknown>;
+type KnownMembers = Pick<
+  import('../../bridge/desktop').VqrDesktop,
+  'reportBrowserWebview' | 'takeScreenshot' | 'revealPath'
+>;
 
+/** Older programs may lack what this one has. The members named here are asked for, and no program has them so far. */
+interface PageDesktop extends Partial<KnownMembers> {
   execShell?(command: string): Promise<{ stdout?: string; stderr?: string }>;
   readFile?(path: string): Promise<string>;
   writeFile?(path: string, text: string): Promise<unknown>;

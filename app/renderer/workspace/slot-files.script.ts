@@ -25,7 +25,8 @@
   const MARKUP = `
     <style>
       .slot-files { display: flex; height: 100%; }
-      .slot-files aside { display: flex; flex: 0 0 220px; flex-direction: column; border-right: 1px solid #8884; }
+      .slot-files aside { display: flex; flex: none; flex-direction: column; box-sizing: border-box; width: 220px;
+        border-right: 1px solid #8884; }
       .slot-files header { display: flex; align-items: center; justify-content: space-between; padding: 8px 10px; }
       .slot-files header button { padding: 2px 6px; border: 0; background: none; }
       #slotFileList { flex: 1; min-height: 0; overflow-y: auto; }
@@ -37,10 +38,10 @@
       .file-item small { color: #888; }
       .slot-files section { display: flex; flex: 1; flex-direction: column; min-width: 0; }
       #slotFilePreview { display: grid; flex: 1; place-items: center; min-height: 0; padding: 10px; overflow: auto;
-        color: #888; text-align: center; }
+        color: #888; text-align: center; overflow-wrap: anywhere; }
       #slotFilePreview img { max-width: 100%; max-height: 100%; object-fit: contain; }
       #slotFilePreview pre { place-self: start stretch; max-height: none; margin: 0; font: 12px/1.5 Consolas, monospace;
-        text-align: left; white-space: pre-wrap; overflow-wrap: anywhere; }
+        text-align: left; white-space: pre-wrap; }
       #slotFilePreview b { display: block; font-size: 48px; }
       .slot-files footer { display: flex; flex-wrap: wrap; gap: 6px; padding: 8px 10px; }
     </style>
@@ -129,8 +130,13 @@
 
   const draw = () => {
     if (!view) return;
-    view.title.textContent = `📄 产出物 (${files.length})`;
-    view.list.replaceChildren(...files.map(itemOf));
+    const { list, title } = view;
+    title.textContent = `📄 产出物 (${files.length})`;
+    const focused = list.contains(document.activeElement) && (document.activeElement as HTMLElement);
+    const items = files.map(itemOf);
+    list.replaceChildren(...items);
+    // The agent may produce a file while somebody goes through the list with the keyboard.
+    if (focused) items.find(({ dataset }) => dataset['path'] === focused.dataset['path'])?.focus();
   };
 
   const operations = {
@@ -159,10 +165,22 @@
     );
   };
 
+  /** Shows the file in its folder: a script would run if it were opened. */
+  const openExternal = async () => {
+    const answer = selected && (await desktop()?.revealPath?.({ path: selected.path }));
+    if (answer && !answer.success) showToast?.('error', answer.error);
+  };
+
+  const copyPath = async () => {
+    if (!selected) return;
+    await navigator.clipboard.writeText(selected.path);
+    showToast?.('success', '路径已复制');
+  };
+
   const own = {
     _refresh: refresh,
-    _openExternal: () => selected && desktop()?.revealPath?.(selected.path),
-    _copyPath: () => selected && navigator.clipboard.writeText(selected.path),
+    _openExternal: openExternal,
+    _copyPath: copyPath,
   };
 
   const slot = {

@@ -6,8 +6,9 @@
   /** The first one comes to the front. */
   const OFFICE_SLOTS = ['terminal', 'files'];
 
+  /** Where the page has rules of its own for its container, those hold. */
   const STYLE = `
-#workspaceSlots { position: relative; display: flex; flex-direction: column; height: 100%; overflow: hidden; }
+:where(:not([hidden]):has(> .${TAB_BAR})) { position: relative; display: flex; flex-direction: column; height: 100%; overflow: hidden; }
 .${TAB_BAR} { display: flex; flex: none; gap: 4px; padding: 6px; overflow-x: auto; }
 .${TAB_BAR} button { flex: none; padding: 5px 10px; border: 0; border-radius: 6px; background: none; color: #888;
   font: inherit; font-size: 13px; white-space: nowrap; cursor: pointer; }
@@ -25,16 +26,14 @@
     members: Partial<HTMLElementTagNameMap[Name]>,
   ) => Object.assign(document.createElement(name), members);
 
-  const tabOf = (slot: Slot) => {
-    const tab = make('button', {
+  const tabOf = (slot: Slot) =>
+    make('button', {
       type: 'button',
       role: 'tab',
       ariaSelected: `${slot === active}`,
       textContent: `${slot.icon ?? ''} ${slot.name || slot.id}`,
       onclick: () => SlotManager.activate(slot.id),
     });
-    return tab;
-  };
 
   const drawTabs = () => {
     if (!container) return;
@@ -51,7 +50,6 @@
 
   const manager: SlotManager = {
     init(given) {
-      document.head.append(make('style', { textContent: STYLE }));
       container = given ?? document.getElementById('workspaceSlots') ?? undefined;
       if (!container) {
         container = make('div', { id: 'workspaceSlots' });
@@ -96,6 +94,7 @@
     },
   };
 
+  document.head.append(make('style', { textContent: STYLE }));
   if (typeof _D === 'undefined') Object.assign(window, { _D: {} });
   _D.SlotManager = manager;
   Object.assign(window, { SlotManager: manager });

@@ -4,7 +4,9 @@ import { desktop } from './desktop';
 import { create } from './dom';
 import { type FinishedStep, STEP_EVENT } from './step-event';
 
-const SCRIPTS = ['manager', 'browser', 'files', 'editor', 'desktop', 'terminal'];
+const SLOTS = ['manager', 'browser', 'files', 'editor', 'desktop', 'terminal'];
+/** The slots expect `showToast` in their page. */
+const SCRIPTS = ['/public/js/chat-toast.js', ...SLOTS.map(name => `/workspace/slot-${name}.js`)];
 
 interface Slots {
   init(): void;
@@ -17,9 +19,10 @@ const slots = () => (window as unknown as { SlotManager: Slots }).SlotManager;
 
 export const slotsHost = create('div', { id: 'workspaceSlots' });
 
-const loadScript = (name: string) =>
+/** They load side by side and run in order. */
+const loadScript = (src: string) =>
   new Promise((resolve, reject) => {
-    const script = create('script', { src: `/workspace/slot-${name}.js`, onload: resolve, onerror: reject });
+    const script = create('script', { src, async: false, onload: resolve, onerror: reject });
     document.head.append(script);
   });
 
@@ -45,28 +48,31 @@ async function showFile({ type, params, raw }: FinishedStep): Promise<void> {
     .updateDiff([...changesOf('removed', old_string, line), ...changesOf('added', new_string, line)]);
 }
 
-let isShown = false;
-
-/** Somebody looks at the panel: the first time there is nothing in front yet. */
+/** Somebody looks at the panel, and there may be nothing in front yet. Until the slots are there it stays empty. */
 export function showSlots(): void {
-  if (isShown || !slots()) return;
-  slots().activate('browser');
-  isShown = true;
+  const hasTabs = slotsHost.querySelector('.slot-tab-bar');
+  if (hasTabs && !slotsHost.querySelector('.workspace-slot')) slots().activate('browser');
+}
+
+async function loadSlots(): Promise<void> {
+  Object.assign(window, { _D: { IS_DESKTOP: Boolean(desktop) } });
+  await Promise.all(SCRIPTS.map(loadScript));
+  slots().init();
+  if (slotsHost.checkVisibility()) showSlots();
 }
 
 /** `open` brings the panel into view. */
-export async function openSlots(open: () => void): Promise<void> {
-  Object.assign(window, { _D: { IS_DESKTOP: Boolean(desktop) } });
-  for (const name of SCRIPTS) await loadScript(name);
-  slots().init();
-
-  desktop?.onBrowserNavigate(address => {
+export function openSlots(open: () => void): void {
+  const loaded = loadSlots();
+  desktop?.onBrowserNavigate(async address => {
+    await loaded;
     open();
     slots().activate('browser');
     slots().get('browser').navigate(address);
     desktop.ackBrowserNavigate(address);
   });
-  addEventListener(STEP_EVENT, event => {
+  addEventListener(STEP_EVENT, async event => {
+    await loaded;
     const step = (event as CustomEvent<FinishedStep>).detail;
     if (['write', 'edit'].includes(step.type) && step.raw.success) showFile(step);
   });

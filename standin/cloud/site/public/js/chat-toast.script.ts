@@ -1,7 +1,7 @@
 // A short word at the top of the page, which goes by itself.
 
 const TOAST_MS = 2600;
-const TOAST_COLOURS = { warning: '#ffd08a', success: '#8fe3b6', info: '#b9c6ff' };
+const TOAST_COLOURS = { warning: '#ffd08a', success: '#8fe3b6', info: '#b9c6ff', error: '#ff9d9d' };
 
 function showToast(kind: keyof typeof TOAST_COLOURS, text: string): void {
   const toast = document.createElement('div');
