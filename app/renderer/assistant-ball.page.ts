@@ -45,9 +45,10 @@ const giveMouseBack = () => bridge?.setIgnoreMouse?.(true);
 const setSize = (width: number, height: number) => bridge?.setBounds?.(width, height);
 const hasAnswers = () => !bubbles.hidden && bubbles.childElementCount > 0;
 
+/** Where the layout puts the target: it may just be drawn larger, or on its way up. */
 function isOver(target: HTMLElement, { clientX, clientY }: MouseEvent): boolean {
-  const { left, right, top, bottom } = target.getBoundingClientRect();
-  return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+  const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = target;
+  return clientX >= left && clientX <= left + width && clientY >= top && clientY <= top + height;
 }
 
 function scheduleHide(): void {

@@ -38,6 +38,18 @@ it('takes the mouse over what it shows, and else lets clicks through to the desk
   await page.close();
 });
 
+it('keeps to the ball as it lies there, though it swells under the pointer', async () => {
+  const { page, evaluate, followSize, pointAt } = await openBall(browser, { hasClock: true });
+  await pointAt(40, 40);
+  await followSize();
+  await pointAt(13, 40);
+  await evaluate('Promise.all(assistantBall.getAnimations().map(({ finished }) => finished))');
+  await pointAt(11, 40);
+  await page.clock.runFor(260);
+  expect(await followSize()).toBe('80x80');
+  await page.close();
+});
+
 test.each([
   [4, true],
   [5, false],
