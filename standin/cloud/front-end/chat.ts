@@ -32,11 +32,17 @@ async function createFoot(userName: string): Promise<HTMLElement> {
   );
 }
 
-/** The assistant ball offers them, too. */
 const MODELS = [
   { id: 'deepseek-v4-flash', name: 'DeepSeek', capabilities: {} },
   { id: 'doubao-seed-2-0-lite-260428', name: 'Doubao', capabilities: { vision: true } },
 ];
+
+/** For the assistant ball, together with the models of this machine. */
+async function offerModels(): Promise<void> {
+  const { ollamaModels = [] } = (await desktop.getPreloadedData()) ?? {};
+  const local = ollamaModels.map(({ name }) => ({ id: `local:${name}`, name, capabilities: {} }));
+  Object.assign(window, { availableModels: [...MODELS, ...local] });
+}
 
 const createLinks = () => [
   create(
@@ -73,7 +79,7 @@ function createStepComposer(tools: ToolSchema[], token: string): HTMLElement {
 }
 
 async function start(): Promise<void> {
-  Object.assign(window, { availableModels: MODELS });
+  await offerModels();
   const { token, user } = await signIn();
   const tools = (await desktop.getToolSchemas()) as ToolSchema[];
   watchProgress(access, () => currentConversation().messages, reveal);

@@ -54,7 +54,8 @@ test('a model that is gone gives way to another of the cloud, and one of this ma
       `abModelSelect.add(new Option('', '${id}')); abModelSelect.value = '${id}'; _ballResolveModel()`,
     );
   expect([await resolve('gone'), await resolve('local:gone')]).toEqual(['other-cloud', 'local:gone']);
-  await evaluate(`window.sent = []; sendTaskMessage = (...args) => sent.push(args); quickChat('秘密')`);
+  await evaluate(`window.sent = []; sendTaskMessage = (...args) => sent.push(args)`);
+  await evaluate(`sendLocalModelMessage = undefined; quickChat('秘密')`);
   await page.getByText('主链路未加载').waitFor({ state: 'attached' });
   await evaluate(`sendLocalModelMessage = (...args) => sent.push(args); quickChat('秘密')`);
   expect(await evaluate('sent')).toEqual([['local:gone', '秘密', null]]);
@@ -156,6 +157,26 @@ test('sessions are listed, opened and, with two clicks, deleted', async () => {
   expect(await page.locator('.ab-session-item').count()).toBe(1);
   await page.getByText('新对话已开始，有什么可以帮你的？').waitFor({ state: 'attached' });
   expect(await evaluate(`[__ab.currentSessionId === '${older}', _taskSessionId]`)).toEqual([false, '']);
+});
+
+test('an answer stays with its conversation, also one of a model on this machine', async () => {
+  const { page, evaluate, openPanel } = ball;
+  const panel = page.locator('#abMessages');
+  await page.route('http://127.0.0.1:11434/api/chat', route => {
+    const pieces = ['我在', '这里'].map(content => JSON.stringify({ message: { content } }));
+    return route.fulfill({
+      body: `${pieces.join('\n')}\n`,
+      headers: { 'Access-Control-Allow-Origin': '*' },
+    });
+  });
+  await evaluate(`abModelSelect.value = 'local:a'; quickChat('谁？')`);
+  await page.locator('#abBubbles').getByText('我在这里').waitFor({ state: 'attached' });
+  await openPanel();
+  await panel.getByText('我在这里').waitFor();
+
+  await evaluate(`abModelSelect.value = 'deepseek-v4-flash'; abInput.value = '你好'; send(); newSession()`);
+  await expect.poll(() => evaluate('__ab.running')).toBe(false);
+  expect(await panel.textContent()).toBe('新对话已开始，有什么可以帮你的？\n');
 });
 
 test('the model menu offers models and media engines', async () => {

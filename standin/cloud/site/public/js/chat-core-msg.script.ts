@@ -17,7 +17,6 @@ function addUserMessage(text: string, _teacher: null, attachments: { data?: stri
   for (const { data } of attachments ?? []) {
     if (data) body.append(Object.assign(new Image(), { src: data }));
   }
-  messages.push({ role: 'user', content: text });
   smartScrollToBottom(__VQR_CHAT_MESSAGES_EL);
 }
 

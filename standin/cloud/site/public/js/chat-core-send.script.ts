@@ -12,33 +12,43 @@ function stopStreaming(): void {
   resetSendButton();
 }
 
-interface SendOptions {
-  skipButton: true;
-  model: string;
-}
-
-async function sendTaskMessage(
-  text: string,
-  attachments: { data?: string }[] | null,
-  { model }: SendOptions,
-) {
+/** Asks for an answer and has it shown. A page shows one at a time. */
+async function streamAnswer(
+  address: string,
+  request: { headers?: HeadersInit; body: object },
+  show: (response: Response) => Promise<void>,
+): Promise<void> {
   if (stream) stopStreaming();
   const own = new AbortController();
   stream = own;
   const id = currentConversation!.targetId;
-  addUserMessage(text, null, attachments);
   try {
-    const response = await fetch(`${API}/api/desktop/task-chat`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
-      body: JSON.stringify({ session_id: id, server_session: _taskSessionId, text, attachments, model }),
-      signal: own.signal,
-    });
+    const body = JSON.stringify(request.body);
+    const response = await fetch(address, { ...request, method: 'POST', body, signal: own.signal });
     if (!response.ok) throw new Error(`状态 ${response.status}`);
-    await showAnswer(response, id);
+    await show(response);
     if (stream === own) resetSendButton();
   } catch (error) {
     // Who stopped it has reset everything already.
     if (!own.signal.aborted) _onStreamReaderError(error, id);
   }
+}
+
+interface SendOptions {
+  skipButton: true;
+  model: string;
+}
+
+function sendTaskMessage(
+  text: string,
+  attachments: { data?: string }[] | null,
+  { model }: SendOptions,
+): Promise<void> {
+  const id = currentConversation!.targetId;
+  addUserMessage(text, null, attachments);
+  const headers = { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` };
+  const body = { session_id: id, server_session: _taskSessionId, text, attachments, model };
+  return streamAnswer(`${API}/api/desktop/task-chat`, { headers, body }, response =>
+    showAnswer(response, id),
+  );
 }

@@ -8,7 +8,7 @@ function _onStreamReaderError(error: unknown, _streamKey: string): void {
   resetSendButton();
 }
 
-async function* readEvents(response: Response): AsyncGenerator<AnswerEvent> {
+async function* readEvents<Event>(response: Response): AsyncGenerator<Event> {
   const reader = response.body!.pipeThrough(new TextDecoderStream()).getReader();
   let rest = '';
   for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
@@ -18,25 +18,40 @@ async function* readEvents(response: Response): AsyncGenerator<AnswerEvent> {
   }
 }
 
-/** Renders into the target that was set when the question was sent. */
-async function showAnswer(response: Response, conversationId: string): Promise<void> {
+/** Finds where an answer goes: below its question, or out of sight while that place shows another conversation. */
+function answerPlace(conversationId: string): () => HTMLElement {
   const target = __VQR_CHAT_MESSAGES_EL;
+  return () => {
+    const isElsewhere = target === __VQR_CHAT_MESSAGES_EL && currentConversation?.targetId !== conversationId;
+    return isElsewhere ? document.createElement('div') : target;
+  };
+}
+
+/** Begins a message that grows with each piece of text. */
+function beginAnswer(place: () => HTMLElement): (piece: string) => void {
   let body: HTMLElement | undefined;
   let text = '';
-  for await (const event of readEvents(response)) {
+  return piece => {
+    // Who comes back to the conversation finds its history rebuilt, without the answer.
+    if (!body?.isConnected) body = appendMessage('ai', place());
+    text += piece;
+    body.innerHTML = renderMarkdown(text);
+    smartScrollToBottom(place());
+  };
+}
+
+async function showAnswer(response: Response, conversationId: string): Promise<void> {
+  const place = answerPlace(conversationId);
+  let write = beginAnswer(place);
+  for await (const event of readEvents<AnswerEvent>(response)) {
     if (event.type === 'session') {
       _taskIdToSession[conversationId] = event.id;
       _taskSessionId = event.id;
     } else if (event.type === 'execute') {
-      body = undefined;
-      text = '';
-      await runTools(event, conversationId, target);
+      await runTools(event, conversationId, place());
+      write = beginAnswer(place);
     } else {
-      body ??= appendMessage('ai', target);
-      text += event.text;
-      body.innerHTML = renderMarkdown(text);
+      write(event.text);
     }
-    smartScrollToBottom(target);
   }
-  messages.push({ role: 'assistant', content: text });
 }

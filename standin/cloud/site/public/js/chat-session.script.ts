@@ -2,7 +2,6 @@
 
 let currentConversation: { type: string; targetId: string; name: string } | null = null;
 let currentTeacher: unknown = null;
-let messages: { role: string; content: string }[] = [];
 /** Goes along with the next message; without one the server begins anew. */
 let _taskSessionId = '';
 const _taskIdToSession: Record<string, string> = {};

@@ -1,4 +1,4 @@
-// The history of a task conversation, as the cloud keeps it.
+// The history of a task conversation: as the cloud keeps it, and what was said to models of this machine.
 
 interface StoredMessage {
   role: 'user' | 'assistant' | 'tool';
@@ -6,19 +6,31 @@ interface StoredMessage {
   params?: Record<string, unknown>;
 }
 
-async function loadTaskHistory(id: string): Promise<void> {
-  const target = __VQR_CHAT_MESSAGES_EL;
+async function fetchTaskHistory(id: string): Promise<StoredMessage[]> {
   const response = await fetch(`${API}/api/desktop/ball-sessions/${encodeURIComponent(id)}`, {
     headers: { Authorization: `Bearer ${token}` },
   });
-  const { messages: stored = [] } = (await response.json()) as { messages?: StoredMessage[] };
+  if (!response.ok) throw new Error(`状态 ${response.status}`);
+  const { messages = [] } = (await response.json()) as { messages?: StoredMessage[] };
+  return messages;
+}
+
+async function loadTaskHistory(id: string): Promise<void> {
+  const target = __VQR_CHAT_MESSAGES_EL;
+  const say = (content: string): StoredMessage[] => [{ role: 'assistant', content }];
+  const stored = await fetchTaskHistory(id).catch(({ message }) => say(`历史消息没有取到：${message}`));
   // Another conversation may have been opened meanwhile.
   if (currentConversation?.targetId !== id) return;
+  const messages = [...stored, ...(localMessages[id] ?? [])];
   target.replaceChildren();
-  for (const { role, content, params = {} } of stored) {
-    if (role === 'tool') showToolStep(content, params, '✓', target);
-    else if (role === 'user') appendMessage('user', target).textContent = content;
-    else appendMessage('ai', target).innerHTML = renderMarkdown(content);
+  for (const message of messages.length > 0 ? messages : say('有什么可以帮你的？')) {
+    showStoredMessage(message, target);
   }
   target.scrollTop = target.scrollHeight;
+}
+
+function showStoredMessage({ role, content, params = {} }: StoredMessage, target: HTMLElement): void {
+  if (role === 'tool') showToolStep(content, params, '✓', target);
+  else if (role === 'user') appendMessage('user', target).textContent = content;
+  else appendMessage('ai', target).innerHTML = renderMarkdown(content);
 }
