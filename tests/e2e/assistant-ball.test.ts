@@ -1,6 +1,7 @@
 // The assistant ball in the whole program: its own window, the main window's login, and the tools of the machine.
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
@@ -76,16 +77,24 @@ it('goes on with the last conversation when it comes back', async () => {
 });
 
 it('runs no script that a page or a model writes into it', async () => {
-  // The listener hears the failures after the attributes would have run.
-  await ball.evaluate(`new Promise(resolve => {
-    const script = document.createElement('script');
-    script.textContent = 'window.intruded = true';
-    document.body.append(script);
-    addAssistantMessage('<img src=none: onerror="window.intruded = true"> [x](javascript:intruded=true)');
-    const image = '<img src="data:," onerror="window.intruded = true">';
-    document.querySelector('#abMessages').insertAdjacentHTML('beforeend', image);
-    document.querySelector('#abMessages > img').addEventListener('error', resolve);
-  })`);
+  const script = join(program.home, 'intrusion.js');
+  writeFileSync(script, 'parent.intruded = true');
+  // The listeners hear the failures after the attributes would have run, and the frame after its script.
+  await ball.evaluate(async file => {
+    const messages = document.querySelector('#abMessages')!;
+    const append = (html: string, selector: string, end: string) => {
+      messages.insertAdjacentHTML('beforeend', html);
+      return new Promise(resolve => messages.querySelector(selector)!.addEventListener(end, resolve));
+    };
+    const inline = document.createElement('script');
+    inline.textContent = 'window.intruded = true';
+    messages.append(inline);
+    await append('<img src="data:," onerror="window.intruded = true">', 'img', 'error');
+    await append(`<iframe srcdoc="<script src='${file}'></script>"></iframe>`, 'iframe', 'load');
+  }, pathToFileURL(script).href);
+  await ball.evaluate(
+    `addAssistantMessage('<img src=none: onerror="window.intruded = true"> [x](javascript:intruded=true)')`,
+  );
   expect(await ball.evaluate('window.intruded')).toBeUndefined();
   expect(await ball.locator('#abMessages a').count()).toBe(0);
 });
