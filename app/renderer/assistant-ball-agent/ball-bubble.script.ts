@@ -145,19 +145,19 @@ function bindQuickPaste(): void {
 }
 
 function bindImgBtn(): void {
-  __ab.imgBtn.addEventListener('click', () => {
-    const chooser = abCreate('input', { type: 'file', accept: 'image/*', multiple: true });
-    chooser.addEventListener('change', () => {
-      for (const file of chooser.files ?? []) {
-        const { type: mime, name, size } = file;
-        readBallImage(file, data => {
-          __ab.attachments.push({ source: 'upload', data, mime, name, size });
-          renderImgPreview();
-        });
-      }
-    });
-    chooser.click();
+  const chooser = abCreate('input', { type: 'file', accept: 'image/*', multiple: true });
+  chooser.addEventListener('change', () => {
+    for (const file of chooser.files ?? []) {
+      const { type: mime, name, size } = file;
+      readBallImage(file, data => {
+        __ab.attachments.push({ source: 'upload', data, mime, name, size });
+        renderImgPreview();
+      });
+    }
+    // The same image can be chosen again.
+    chooser.value = '';
   });
+  __ab.imgBtn.addEventListener('click', () => chooser.click());
 }
 
 function renderImgPreview(): void {

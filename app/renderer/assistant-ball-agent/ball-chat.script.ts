@@ -3,6 +3,8 @@
 const AB_ENGINE_MISSING = '主链路未加载，请重跑启动调试模式.bat';
 
 let isBallEngineWrapped = false;
+/** The one that is being answered: the user may have opened another since. */
+let ballRunSession: string | null = null;
 
 /** The engine looks these up at every call: the ball hears of the end of a run, of its failure and of each rendering. */
 function wrapBallEngine(): void {
@@ -23,7 +25,7 @@ function wrapBallEngine(): void {
       try {
         handle(error, streamKey);
       } catch {}
-      if (wasRunning) notifyCancel(__ab.currentSessionId);
+      if (wasRunning) notifyCancel(ballRunSession);
     };
   }
   if (typeof smartScrollToBottom !== 'undefined') {
@@ -61,7 +63,6 @@ function initMainChainAdapter(): void {
   _attachments = __ab.attachments;
   _clearAttachments = () => {
     __ab.attachments.length = 0;
-    _attachments = __ab.attachments;
     renderImgPreview();
   };
   // The history lives on the cloud service alone.
@@ -75,7 +76,6 @@ function initMainChainAdapter(): void {
 /** An old choice may be offered no more; a local model may only be missing from the list. */
 function _ballResolveModel(): string {
   const { modelSelect, availableModels } = __ab;
-  if (!modelSelect.value) modelSelect.value = ballStored('llm_model');
   const id = modelSelect.value || ballStored('llm_model') || (modelSelect.options[0]?.value ?? '');
   modelSelect.value = id;
   if (!id || isBallLocal(id) || availableModels.some(model => model.id === id)) return id;
@@ -115,6 +115,7 @@ function setBallRunning(isRunning: boolean): void {
 /** Only after the engine's send call: it may reset inside, which would end the new run at once. */
 function enterBallRun(button: HTMLElement): void {
   setBallRunning(true);
+  ballRunSession = __ab.currentSessionId;
   ballUI.setPetState('working');
   showBallRunning(button, true);
 }
@@ -137,8 +138,11 @@ function handBallQuestion(
 ): boolean {
   if (isBallLocal(model) && window.vqrDesktop) {
     if (typeof sendLocalModelMessage === 'undefined') return false;
-    if (isInPanel && typeof addUserMessage !== 'undefined')
-      addUserMessage(text, null, ballOrNull([...attachments]));
+    try {
+      if (isInPanel) addUserMessage?.(text, null, ballOrNull([...attachments]));
+    } catch {
+      // What can't be shown is asked all the same.
+    }
     sendLocalModelMessage(model, text, ballForLocalModel(attachments));
     return true;
   }
@@ -201,7 +205,7 @@ function quickChat(text: string) {
 function stopRun(): void {
   if (!__ab.running) return;
   if (typeof stopStreaming !== 'undefined') stopStreaming();
-  notifyCancel(__ab.currentSessionId);
+  notifyCancel(ballRunSession);
   // Every tool run of the program, the main window's too.
   window.vqrDesktop?.cancelExecuteTool?.('*').catch(() => {});
   finalizeRun();

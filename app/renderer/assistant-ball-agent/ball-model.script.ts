@@ -31,9 +31,10 @@ async function loadModels(): Promise<void> {
 }
 
 async function loadModelsFallback(): Promise<void> {
+  const getCloudModels = vqr()?.getCloudModels;
+  if (!getCloudModels) return;
   try {
-    const models = await vqr()?.getCloudModels?.();
-    if (models) takeBallModels(models);
+    takeBallModels(await getCloudModels());
   } catch {}
 }
 
@@ -55,13 +56,15 @@ function syncModelSelectOptions(): void {
 
 const ballNotice = (text: string) => abCreate('div', { className: 'ab-model-empty' }, text);
 
+/** All of it can be clicked; the button is there for the keyboard. */
 function ballOption(text: string, isActive: boolean, choose: () => void, ...marks: Node[]): HTMLElement {
-  const name = abCreate(
-    'button',
-    { type: 'button', className: 'ab-model-name', onclick: choose, ariaPressed: String(isActive) },
-    text,
+  const name = { type: 'button', className: 'ab-model-name', ariaPressed: String(isActive) } as const;
+  return abCreate(
+    'div',
+    { className: `ab-model-option${isActive ? ' active' : ''}`, onclick: choose },
+    abCreate('button', name, text),
+    ...marks,
   );
-  return abCreate('div', { className: `ab-model-option${isActive ? ' active' : ''}` }, name, ...marks);
 }
 
 function ballTextOption(model: BallModel): HTMLElement {
@@ -76,7 +79,10 @@ function ballTextOption(model: BallModel): HTMLElement {
       type: 'button' as const,
       className: 'ab-model-think',
       title: `深度思考：${state}`,
-      onclick: () => toggleBallThink(id),
+      onclick(event: Event) {
+        event.stopPropagation();
+        toggleBallThink(id);
+      },
     };
     marks.push(abCreate('button', members, isBallThinking(id) ? '🧠' : '💤'));
   }

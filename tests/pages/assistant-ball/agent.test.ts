@@ -7,7 +7,8 @@ import { openBall } from './ball-page';
 const cloud = await startCloud();
 afterAll(() => cloud.close());
 const browser = await startBrowser();
-const cancels = () => cloud.received.filter(({ path }) => path.endsWith('/cancel-task')).length;
+const cancels = () =>
+  cloud.received.filter(({ path }) => path.endsWith('/cancel-task')).map(({ body }) => body);
 
 type Ball = Awaited<ReturnType<typeof openBall>>;
 let ball: Ball;
@@ -38,13 +39,14 @@ test('a run begins after the engine has taken the question, and ends once', asyn
   expect(await face()).toEqual([false, '➤', false]);
   expect(await page.inputValue('#abInput')).toBe('再来');
   expect(await callsOf('cancelTools')).toEqual([['*']]);
-  await expect.poll(cancels).toBe(1);
+  const cancel = { session_id: await evaluate('__ab.currentSessionId') };
+  await expect.poll(cancels).toEqual([cancel]);
 
   await page.click('#abSend');
-  await evaluate(`_onStreamReaderError(new Error('lost'), '')`);
+  await evaluate(`newSession(); _onStreamReaderError(new Error('lost'), '')`);
   expect(await face()).toEqual([false, '➤', false]);
   await evaluate(`_onStreamReaderError(new Error('late'), '')`);
-  await expect.poll(cancels).toBe(2);
+  await expect.poll(cancels).toEqual([cancel, cancel]);
 });
 
 test('a model that is gone gives way to another of the cloud, and one of this machine never does', async () => {
@@ -75,8 +77,7 @@ test('the window grows with an answer, and shrinks only after it', async () => {
   await evaluate(`ballUI.showQuick(); ${HOLD} quickChat('?')`);
   expect(await followSize()).toBe('332x200');
   // Each frame one step, and the window has followed before the next.
-  const heights = await evaluate<(number | string)[]>(`(async () => {
-    const heights = [];
+  const steps = await evaluate<number[]>(`{
     let height = 200;
     Object.defineProperty(window, 'innerHeight', { get: () => height });
     const frames = [];
@@ -84,24 +85,18 @@ test('the window grows with an answer, and shrinks only after it', async () => {
     const grow = content => {
       abBubbles.innerHTML = '<p style="height: ' + content + 'px"></p>';
       fitBubbleBounds();
+      const steps = [];
       while (frames.length) {
         frames.shift()();
+        steps.push(calls.at(-1)[2] - height);
         height = calls.at(-1)[2];
-        heights.push(height);
       }
+      return steps;
     };
-    grow(199);
-    heights.push('then');
-    grow(60);
-    finalizeRun();
-    fitBubbleBounds();
-    return heights;
-  })()`);
-  const steps = (heights as number[])
-    .slice(0, -1)
-    .map((height, index, all) => height - (all[index - 1] ?? 200));
-  expect(steps.slice(0, 7)).toEqual([12, 12, 11, 10, 9, 2, 2].slice(0, 0).concat(steps.slice(0, 7)));
-  expect((heights as unknown[]).slice(-2)).toEqual([351, 'then']);
+    [...grow(199), ...grow(60)];
+  }`);
+  expect(steps).toEqual([12, 12, 11, 10, 9, ...Array(48).fill(2), 1]);
+  await evaluate('finalizeRun(); fitBubbleBounds()');
   expect((await callsOf('size')).at(-1)).toEqual([332, 212]);
 });
 
@@ -186,7 +181,7 @@ test('the model menu offers models and media engines', async () => {
   await page.click('#abModelBtn');
   expect(await options()).toEqual(['A💎💤', '云端 · 无多模态']);
   await page.click('.ab-model-think');
-  await page.getByText('A', { exact: true }).last().click();
+  await page.click('.ab-model-gem');
   expect(await page.textContent('#abModelLabel')).toBe('A 🧠');
   expect(await page.locator('#abModelMenu').isVisible()).toBe(false);
 
