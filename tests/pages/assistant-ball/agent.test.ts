@@ -164,12 +164,15 @@ test('an answer stays with its conversation, also one of a model on this machine
       headers: { 'Access-Control-Allow-Origin': '*' },
     });
   });
-  await evaluate(`abModelSelect.value = 'local:a'; quickChat('谁？')`);
+  await evaluate(`newSession(); abModelSelect.value = 'local:a'; quickChat('谁？')`);
   await page.locator('#abBubbles').getByText('我在这里').waitFor({ state: 'attached' });
   await openPanel();
   await panel.getByText('我在这里').waitFor();
 
-  await evaluate(`abModelSelect.value = 'deepseek-v4-flash'; abInput.value = '你好'; send(); newSession()`);
+  await evaluate(`abModelSelect.value = 'deepseek-v4-flash'; quickChat('你好')`);
+  await evaluate('ballAgent.onPanelOpen()');
+  await panel.getByText('只会这样回答').waitFor();
+  await evaluate(`abInput.value = '你好'; send(); newSession()`);
   await expect.poll(() => evaluate('__ab.running')).toBe(false);
   expect(await panel.textContent()).toBe('新对话已开始，有什么可以帮你的？\n');
 });

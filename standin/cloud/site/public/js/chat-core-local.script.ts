@@ -22,7 +22,7 @@ function sendLocalModelMessage(
   const images = attachments?.flatMap(({ data }) => data?.split(',')[1] ?? []);
   said.push({ role: 'user', content: text, ...(images && { images }) });
   const body = { model: modelId.replace('local:', ''), messages: said };
-  const write = beginAnswer(answerPlace(id));
+  const write = beginAnswer(id);
   return streamAnswer('http://127.0.0.1:11434/api/chat', { body }, async response => {
     let answer = '';
     for await (const { message, error } of readEvents<LocalPiece>(response)) {

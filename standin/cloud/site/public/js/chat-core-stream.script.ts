@@ -18,38 +18,32 @@ async function* readEvents<Event>(response: Response): AsyncGenerator<Event> {
   }
 }
 
-/** Finds where an answer goes: below its question, or out of sight while that place shows another conversation. */
-function answerPlace(conversationId: string): () => HTMLElement {
-  const target = __VQR_CHAT_MESSAGES_EL;
-  return () => {
-    const isElsewhere = target === __VQR_CHAT_MESSAGES_EL && currentConversation?.targetId !== conversationId;
-    return isElsewhere ? document.createElement('div') : target;
-  };
-}
+/** Where the page shows a conversation at this moment, if it does. */
+const placeOf = (conversationId: string) =>
+  currentConversation?.targetId === conversationId ? __VQR_CHAT_MESSAGES_EL : undefined;
 
-/** Begins a message that grows with each piece of text. */
-function beginAnswer(place: () => HTMLElement): (piece: string) => void {
-  let body: HTMLElement | undefined;
+/** Begins an answer that grows with each piece of text, also where its conversation is opened meanwhile. */
+function beginAnswer(conversationId: string): (piece: string) => void {
+  const bodies: HTMLElement[] = [];
   let text = '';
   return piece => {
-    // Who comes back to the conversation finds its history rebuilt, without the answer.
-    if (!body?.isConnected) body = appendMessage('ai', place());
     text += piece;
-    body.innerHTML = renderMarkdown(text);
-    smartScrollToBottom(place());
+    const place = placeOf(conversationId);
+    if (place && !bodies.some(body => place.contains(body))) bodies.push(appendMessage('ai', place));
+    for (const body of bodies) body.innerHTML = renderMarkdown(text);
+    if (place) smartScrollToBottom(place);
   };
 }
 
 async function showAnswer(response: Response, conversationId: string): Promise<void> {
-  const place = answerPlace(conversationId);
-  let write = beginAnswer(place);
+  let write = beginAnswer(conversationId);
   for await (const event of readEvents<AnswerEvent>(response)) {
     if (event.type === 'session') {
       _taskIdToSession[conversationId] = event.id;
       _taskSessionId = event.id;
     } else if (event.type === 'execute') {
-      await runTools(event, conversationId, place());
-      write = beginAnswer(place);
+      await runTools(event, conversationId);
+      write = beginAnswer(conversationId);
     } else {
       write(event.text);
     }

@@ -19,10 +19,11 @@ function showToolStep(type: string, params: Record<string, unknown>, mark: strin
   return show;
 }
 
-async function runTools({ execute_id, instructions }: ToolRun, sessionId: string, target: HTMLElement) {
+async function runTools({ execute_id, instructions }: ToolRun, sessionId: string): Promise<void> {
   const desktop = window.vqrDesktop;
   if (!desktop) return;
   const { steps } = instructions;
+  const target = placeOf(sessionId) ?? document.createElement('div');
   const shown = steps.map(({ type, params }) => showToolStep(type, params, '⏳', target));
   smartScrollToBottom(target);
   const beat = setInterval(() => desktop.heartbeat(API, token, execute_id), BEAT_MS);
