@@ -37,13 +37,18 @@ function wrapBallEngine(): void {
   }
 }
 
-async function takeBallLogin(): Promise<void> {
-  try {
-    const info = await vqr()?.getApiInfo?.();
-    API ||= info?.apiBase ?? '';
-    token ||= info?.token ?? '';
-    if (info?.user) user = info.user;
-  } catch {}
+/** The engine speaks for whoever is logged in at the main window, which may change while the ball is there. */
+async function takeBallLogin() {
+  const info = await vqr()
+    ?.getApiInfo?.()
+    .catch(() => undefined);
+  // Without a login that window may show anything, an error page too.
+  if (info?.token) {
+    API = info.apiBase;
+    token = info.token;
+    user = info.user;
+  }
+  return info;
 }
 
 /** Where the engine renders, reads and shows that it runs. */

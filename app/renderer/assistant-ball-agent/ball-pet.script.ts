@@ -185,16 +185,11 @@ function bindPetSettings(): void {
   }
 }
 
-/** Login and media engines are the main window's. */
-async function loadBallMainPage(): Promise<void> {
+/** The media engines are those of the main window's user. */
+async function loadBallMediaEngines(): Promise<void> {
+  if (!(await takeBallLogin()) || typeof VQRMediaPick === 'undefined') return;
   try {
-    const info = await vqr()?.getApiInfo?.();
-    if (!info) return;
-    API = info.apiBase || '';
-    token = info.token || '';
-    if (info.user) user = info.user;
-    if (typeof VQRMediaPick === 'undefined' || !VQRMediaPick.load) return;
-    await VQRMediaPick.load();
+    await VQRMediaPick.load?.();
     if (__ab.ballModelKind !== 'text') renderBallModelList(__ab.ballModelKind);
     updateBallModelLabel();
   } catch {}
@@ -206,7 +201,7 @@ function init(): void {
   loadDefaultWorkDir();
   loadConfig(() => {
     loadModels();
-    loadBallMainPage();
+    loadBallMediaEngines();
     resumeLastSession();
   });
 
@@ -223,6 +218,8 @@ function init(): void {
     send();
   });
   __ab.sendBtn.addEventListener('click', send);
+  // In time for the question that is about to be written.
+  for (const input of [__ab.inputEl, __ab.quickInput]) input.addEventListener('focus', takeBallLogin);
 }
 
 __ab.sessionsBtn.addEventListener('click', openSessions);

@@ -49,6 +49,13 @@ test('a run begins after the engine has taken the question, and ends once', asyn
   await expect.poll(cancels).toEqual([cancel, cancel]);
 });
 
+test('the next question is asked for whoever has logged in meanwhile', async () => {
+  const { evaluate } = ball;
+  await evaluate(`vqrBall.getApiInfo = async () => ({ apiBase: API, token: 'other', user: { id: 2 } })`);
+  await evaluate('ballUI.showQuick()');
+  await expect.poll(() => evaluate('[token, user.id]')).toEqual(['other', 2]);
+});
+
 test('a model that is gone gives way to another of the cloud, and one of this machine never does', async () => {
   const { page, evaluate } = ball;
   const resolve = (id: string) =>
