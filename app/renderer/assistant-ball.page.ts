@@ -39,6 +39,8 @@ let hiding: number | undefined;
 let dragging = false;
 let moved = false;
 let pressed = { x: 0, y: 0 };
+/** Where the pointer was last, in a window of that size. */
+let seen = { x: 0, y: 0, width: 0, height: 0 };
 
 const takeMouse = () => bridge?.setIgnoreMouse?.(false);
 const giveMouseBack = () => bridge?.setIgnoreMouse?.(true);
@@ -49,6 +51,14 @@ const hasAnswers = () => !bubbles.hidden && bubbles.childElementCount > 0;
 function isOver(target: HTMLElement, { clientX, clientY }: MouseEvent): boolean {
   const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = target;
   return clientX >= left && clientX <= left + width && clientY >= top && clientY <= top + height;
+}
+
+/** After the window has shrunk, the browser looks for a resting pointer where that was in the larger one. */
+function isOnlyMisplaced({ clientX, clientY }: MouseEvent): boolean {
+  const lostLeft = seen.width - innerWidth;
+  const lostTop = seen.height - innerHeight;
+  const hasRested = clientX === seen.x && clientY === seen.y;
+  return hasRested && (lostLeft > 0 || lostTop > 0) && seen.x >= lostLeft && seen.y >= lostTop;
 }
 
 function scheduleHide(): void {
@@ -98,6 +108,7 @@ function closePanel(): void {
 
 document.addEventListener('mousemove', event => {
   if (dragging) return;
+  seen = { x: event.clientX, y: event.clientY, width: innerWidth, height: innerHeight };
   if (panelOpen) {
     takeMouse();
   } else if (quickOpen) {
@@ -114,8 +125,8 @@ document.addEventListener('mousemove', event => {
     setPetState('idle');
   }
 });
-document.documentElement.addEventListener('mouseleave', () => {
-  if (panelOpen || bubbleOpen || page.__ballRunning) return;
+document.documentElement.addEventListener('mouseleave', event => {
+  if (panelOpen || bubbleOpen || page.__ballRunning || isOnlyMisplaced(event)) return;
   if (quickOpen) scheduleHide();
   setPetState('idle');
   giveMouseBack();
@@ -154,8 +165,8 @@ ball.addEventListener('pointermove', ({ screenX, screenY }) => {
   moved ||= Math.max(Math.abs(screenX - pressed.x), Math.abs(screenY - pressed.y)) > DRAG_PX;
   bridge?.dragMove?.();
 });
-// The browser releases the pointer by itself.
-for (const end of ['pointerup', 'pointercancel']) {
+// The browser releases the pointer by itself. A lock screen, say, takes it away without a release.
+for (const end of ['pointerup', 'pointercancel', 'lostpointercapture']) {
   ball.addEventListener(end, () => {
     if (!dragging) return;
     dragging = false;

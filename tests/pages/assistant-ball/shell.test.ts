@@ -50,6 +50,26 @@ it('keeps to the ball as it lies there, though it swells under the pointer', asy
   await page.close();
 });
 
+it('keeps the box open under a pointer that rests while the window shrinks', async () => {
+  const { page, evaluate, followSize, pointAt } = await openBall(browser, { hasClock: true });
+  // As a reload in the middle of a chat leaves it.
+  await page.setViewportSize({ width: 384, height: 576 });
+  await evaluate(`document.documentElement.addEventListener('mouseleave', () => {
+    window.hasLeft = true;
+  })`);
+  await pointAt(40, 40);
+  expect(await followSize()).toBe('332x136');
+  await expect.poll(() => evaluate('window.hasLeft')).toBe(true);
+  await page.clock.runFor(260);
+  expect(await followSize()).toBe('332x136');
+
+  await pointAt(40, 41);
+  await pointAt(40, -20);
+  await page.clock.runFor(260);
+  expect(await followSize()).toBe('80x80');
+  await page.close();
+});
+
 test.each([
   [4, true],
   [5, false],
