@@ -10,11 +10,18 @@ const WRITE_GUARDED: ReadonlySet<string> = new Set(['write', 'edit']);
 const SEEING: ReadonlySet<string> = new Set(['read', ...WRITE_GUARDED]);
 const _READ_TTL_MS = 30 * 60_000;
 
-/**
- * The last look at every file that the agent has read or written since the program started, by the file's real path:
- * when it was, and the file's fingerprint then, empty when it could not be examined.
- */
-const READ_TRACKED = new Map<string, { ts: number; fp: string }>();
+/** Fingerprints are empty when the file could not be examined. */
+interface Look {
+  ts: number;
+  fp: string;
+  /** What each conversation itself saw last. */
+  seen: Map<string, string>;
+}
+
+/** The last look at every file that the agent has read or written since the program started, by the file's real path. */
+const READ_TRACKED = new Map<string, Look>();
+
+const conversationOf = (ctx?: Partial<ToolContext>) => ctx?.sessionId || ctx?.convKey || '';
 
 /** Links resolved, and on Windows the names as the disk spells them, so that one file has one key. */
 function _normPath(path: string): string {
@@ -47,16 +54,20 @@ const REFUSALS = {
   },
 };
 
-/** Throws the refusal, worded for the model. Whatever can't be examined is let through. */
-export function guard(toolName: string, call: FileCall): void {
+/**
+ * Throws the refusal, worded for the model. Whatever can't be examined is let through. A look of another conversation
+ * counts, but not in place of an own one: the file may be as that one left it, and not as this one knows it.
+ */
+export function guard(toolName: string, call: FileCall, ctx?: Partial<ToolContext>): void {
   const path = pathOf(call);
   if (!WRITE_GUARDED.has(toolName) || !path) return;
   const { abs } = placeForWriting(call);
   if (!abs || !existsSync(abs) || isFolder(abs)) return;
   const look = READ_TRACKED.get(_normPath(abs));
   if (!look || Date.now() - look.ts > _READ_TTL_MS) throw refusal('WRITE_BEFORE_READ', toolName, path);
+  const seen = look.seen.get(conversationOf(ctx)) ?? look.fp;
   const now = _fingerprint(abs);
-  if (look.fp && now && now !== look.fp) {
+  if (seen && now && now !== seen) {
     throw refusal('WRITE_STALE_VERSION', toolName, path);
   }
 }
@@ -82,5 +93,9 @@ export function markRead(toolName: string, call: FileCall, ctx?: Partial<ToolCon
   if (!SEEING.has(toolName) || !path) return;
   const abs =
     toolName === 'read' ? placeForReading(path, call, ctx?.workspaceDir) : placeForWriting(call).abs;
-  if (abs) READ_TRACKED.set(_normPath(abs), { ts: Date.now(), fp: _fingerprint(abs) });
+  if (!abs) return;
+  const key = _normPath(abs);
+  const fp = _fingerprint(abs);
+  const seen = READ_TRACKED.get(key)?.seen ?? new Map<string, string>();
+  READ_TRACKED.set(key, { ts: Date.now(), fp, seen: seen.set(conversationOf(ctx), fp) });
 }

@@ -68,7 +68,7 @@ export async function executeTool(
   const known = resolveName(name);
   if (known === undefined) throw new Error(`未知工具: ${name}`);
   const call = params ?? {};
-  guard(known, call);
+  guard(known, call, ctx);
   const result = await tools.get(known)!.run(call, ctx);
   if (result && (result as { success?: unknown }).success !== false) markRead(known, call, ctx);
   return result;

@@ -278,6 +278,18 @@ describe('the guard in front of write and edit', () => {
     later.mockRestore();
   });
 
+  it('keeps one conversation from writing over what another has changed since it looked', async () => {
+    const path = put('a.txt');
+    const [mine, other] = [{ sessionId: 'mine' }, { sessionId: 'other' }];
+    await run('read', { path }, mine);
+    expect((await run('write', { path, content: 'longer' }, other)).result.success).toBe(true);
+    await expect(run('write', { path, content: 'x' }, mine)).rejects.toMatchObject({
+      code: 'WRITE_STALE_VERSION',
+    });
+    await run('read', { path }, mine);
+    expect((await run('write', { path, content: 'x' }, mine)).result.success).toBe(true);
+  });
+
   it('leaves new files and calls without a usable path to the tool', async () => {
     const file = join(workspace, 'new.txt');
     expect((await run('write', { path: file, content: 'old' })).result.success).toBe(true);
