@@ -52,11 +52,18 @@ function pasteByProgram(text: string): boolean {
 
 /** A long text goes in pieces, each with a process and a time limit of its own. Fails when something doesn't type. */
 export async function injectTextHumanized(text?: unknown, { ctx }: { ctx?: Context } = {}): Promise<void> {
-  for (const piece of piecesOf(String(text ?? ''))) {
+  const whole = String(text ?? '');
+  let handled = 0;
+  for (const piece of piecesOf(whole)) {
     endIfCancelled(ctx);
     const isWhole = (await typeByProgram(piece, ctx)) || (await typeByScript(piece, ctx));
+    handled += piece.length;
     // Behind a gap, the rest would only add to the harm.
-    if (!isWhole) return;
+    if (!isWhole && handled < whole.length) {
+      throw new Error(
+        `打字超时：共 ${whole.length} 字，第 ${handled} 字之后的都没有输入。先看输入框里实际有什么，再补上缺的部分。`,
+      );
+    }
   }
 }
 
