@@ -115,6 +115,8 @@ function persistConfig(): void {
     ...(__ab.currentSessionId && { lastSessionId: __ab.currentSessionId }),
   };
   Object.assign(__ab.config, own);
+  // The hint tells of the folder that is stored.
+  applyConfigToUI();
   vqr()
     ?.setConfig?.(own)
     .catch(() => {});

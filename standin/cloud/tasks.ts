@@ -83,7 +83,7 @@ export function takeResults(report: unknown): void {
 
 /** Answers a question: one event a line, as long as somebody listens. */
 export async function streamTask(question: unknown, response: ServerResponse): Promise<void> {
-  const { session_id, text } = question as { session_id: string; text: string };
+  const { session_id, text, workdir } = question as Record<'session_id' | 'text' | 'workdir', string>;
   const task: Task = tasks.get(session_id) ?? { session_id, messages: [], last_at: '' };
   // The latest one is the last.
   tasks.delete(session_id);
@@ -99,6 +99,7 @@ export async function streamTask(question: unknown, response: ServerResponse): P
   send({ type: 'session', id: `server_${session_id}` });
 
   const order = orderIn(text);
+  if (workdir && order?.type === 'pwsh') order.params['workdir'] = workdir;
   let answer = INTRODUCTION;
   if (order) {
     const execute_id = `task_${Date.now().toString(36)}`;

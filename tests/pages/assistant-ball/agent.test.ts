@@ -211,6 +211,8 @@ test('the model menu offers models and media engines', async () => {
 
 test('settings know their limits, and model files their families', async () => {
   const { evaluate } = ball;
+  const hint = `(abWorkDir.value = '/own', persistConfig(), abWorkDirHint.textContent)`;
+  expect(await evaluate(hint)).toBe('当前使用自定义目录（留空可恢复默认：/default）');
   const opacities = `[0, 'x', undefined, 10, 150, '64'].map(value => {
     applyBubbleBg(value);
     return document.documentElement.style.getPropertyValue('--abBgA') + abBubbleBgVal.textContent;

@@ -47,7 +47,8 @@ function sendTaskMessage(
   const id = currentConversation!.targetId;
   addUserMessage(text, null, attachments);
   const headers = { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` };
-  const body = { session_id: id, server_session: _taskSessionId, text, attachments, model };
+  const workdir = workFolder();
+  const body = { session_id: id, server_session: _taskSessionId, text, attachments, model, workdir };
   return streamAnswer(`${API}/api/desktop/task-chat`, { headers, body }, response =>
     showAnswer(response, id),
   );

@@ -7,6 +7,9 @@ interface ToolRun {
 
 const BEAT_MS = 15_000;
 
+/** Where the user wants tools to work, if anywhere. */
+const workFolder = () => (typeof _getActiveSandbox !== 'undefined' && _getActiveSandbox()?.path) || '';
+
 function showToolStep(type: string, params: Record<string, unknown>, mark: string, target: HTMLElement) {
   const step = document.createElement('div');
   step.className = 'tool-step';
@@ -27,14 +30,13 @@ async function runTools({ execute_id, instructions }: ToolRun, sessionId: string
   const shown = steps.map(({ type, params }) => showToolStep(type, params, '⏳', target));
   smartScrollToBottom(target);
   const beat = setInterval(() => desktop.heartbeat(API, token, execute_id), BEAT_MS);
-  const workspace_dir = (typeof _getActiveSandbox !== 'undefined' && _getActiveSandbox()?.path) || '';
   try {
     const { results } = await desktop.executeTool({
       execute_id,
       session_id: sessionId,
       convKey: sessionId,
       permission_level: 'workspace-write',
-      workspace_dir,
+      workspace_dir: workFolder(),
       instructions,
     });
     const tool_results = results.map((raw, index) => {
