@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron';
+import { isLive } from '../../../common/live-window';
 import { programDir } from '../../../program';
 import { keepPage, openWebAddress } from './main-window/link-router';
 
@@ -34,6 +35,10 @@ export function openTransparentWindow(
   // The page may show what a model wrote, and the query decides on its bridge: no link leads away, or to the same page
   // without that query.
   keepPage(window.webContents, () => false, openWebAddress);
+  // A page that died while it had the mouse would keep it, over a part of the desktop where nothing is to be seen.
+  window.webContents.once('render-process-gone', () => {
+    if (isLive(window)) window.destroy();
+  });
   window.loadURL(`${pathToFileURL(join(programDir, 'renderer', page)).href}?${query}`).catch(() => {
     // The window stays transparent and lets clicks through.
   });

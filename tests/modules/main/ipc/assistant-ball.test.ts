@@ -107,6 +107,14 @@ describe('the window', () => {
     send(undefined, 'assistant-ball-set-ignore-mouse', 1);
     expect(wishes().ignoresMouse).toBe(true);
   });
+
+  it('goes with a page that dies, and comes back when asked', async () => {
+    send(undefined, 'assistant-ball-set-ignore-mouse', false);
+    ball()!.webContents.emit('render-process-gone');
+    expect(ball()).toBeUndefined();
+    await request('assistant-ball-show');
+    expect([ball()!.isVisible(), wishes().ignoresMouse]).toEqual([true, true]);
+  });
 });
 
 describe('what the main page knows', () => {
