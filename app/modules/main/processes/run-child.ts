@@ -41,7 +41,7 @@ export interface ChildRun {
   error?: NodeJS.ErrnoException;
 }
 
-/** A child that was ended is given up after this time, whoever still holds its output open. */
+/** So long after a child's end, whoever still holds its output open is no longer waited for. */
 const CLOSING_MS = 2000;
 
 /** Starts a program. What its pipes and a late kill report is swallowed; its end is the caller's to watch. */
@@ -103,8 +103,20 @@ export function runChild(command: string, args: readonly string[], options: RunO
       };
       timers.push(setTimeout(giveUp, CLOSING_MS));
     };
+    /** A program that the child has opened for the user may hold the output until it is closed, and goes on. */
+    const endWhenSilent = (ending: Pick<ChildRun, 'code' | 'signal'>) => {
+      const seen = sizes.stdout + sizes.stderr;
+      const look = () => {
+        if (exceeded || finished) return;
+        if (sizes.stdout + sizes.stderr === seen) finish(ending);
+        else endWhenSilent(ending);
+      };
+      // What has come while the program was busy is read before the look.
+      timers.push(setTimeout(setImmediate, CLOSING_MS, look));
+    };
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.on('data', (piece: Buffer) => {
+        if (finished) return;
         if (sizes[stream] < maxBytes) collected[stream].push(piece);
         sizes[stream] += piece.length;
         options.onData?.(piece, stream);
@@ -116,6 +128,7 @@ export function runChild(command: string, args: readonly string[], options: RunO
       // A kill that fails ends nothing: the time for giving up is running.
       if (!exceeded) finish({ code: null, signal: null, error });
     });
+    child.on('exit', (code, signal) => endWhenSilent({ code, signal }));
     child.on('close', (code, signal) => finish({ code, signal }));
     options.onStart?.(child);
   });

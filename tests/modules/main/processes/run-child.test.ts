@@ -24,6 +24,14 @@ describe('runChild', () => {
     expect(isRunning(Number.parseInt(run.stdout, 10))).toBe(false);
   });
 
+  onLinux('does not wait for a program that was opened to stay open', async () => {
+    const run = await runChild('sleep 600 & echo $!', [], { shell: true });
+    const opened = Number.parseInt(run.stdout, 10);
+    expect(isRunning(opened)).toBe(true);
+    process.kill(opened);
+    expect(run).toEqual({ code: 0, signal: null, stdout: `${opened}\n`, stderr: '' });
+  });
+
   it('keeps the piece that reaches the limit and drops the rest', async () => {
     const run = await runChild(...node(`process.stdout.write('x'.repeat(3e6))`), { maxBytes: 1e6 });
     expect(run.code).toBe(0);
