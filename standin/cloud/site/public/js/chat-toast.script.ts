@@ -9,7 +9,8 @@ function showToast(kind: keyof typeof TOAST_COLOURS, text: string): void {
   toast.role = 'status';
   toast.textContent = text;
   toast.style.cssText = `position: fixed; top: 52px; left: 50%; z-index: 9; translate: -50%; padding: 6px 14px;
-    border-radius: 99px; background: #10111bf2; color: ${TOAST_COLOURS[kind]}; white-space: nowrap`;
+    border-radius: 16px; background: #10111bf2; color: ${TOAST_COLOURS[kind]}; width: max-content; max-width: 90%;
+    overflow-wrap: anywhere`;
   document.body.append(toast);
   setTimeout(() => toast.remove(), TOAST_MS);
 }
