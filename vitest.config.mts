@@ -46,6 +46,7 @@ export default defineConfig({
     // On a busy machine a program may take many seconds to start.
     testTimeout: 120_000,
     hookTimeout: 120_000,
+    expect: { poll: { timeout: 30_000 } },
     server: { deps: { external: [/\/dist\//] } },
   },
 });

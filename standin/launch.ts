@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join, parse } from 'node:path';
+import { LIFELINE } from './electron/lifeline';
 
 export interface Launched {
   process: ChildProcess;
@@ -43,9 +44,14 @@ export function launch({ electron, env = process.env, installs = isWindows }: La
   const isReady = isWindows || env['PATH']?.split(delimiter).includes(commands);
   const PATH = isReady ? env['PATH'] : commands + delimiter + env['PATH'];
   const program = spawn(electron ?? process.execPath, electron ? [join(dist, '..')] : register, {
-    env: { ...env, PATH, ...(!isWindows && { ComSpec: join(commands, 'cmd') }) },
+    env: {
+      ...env,
+      PATH,
+      ...(!isWindows && { ComSpec: join(commands, 'cmd') }),
+      ...(!electron && { [LIFELINE]: '3' }),
+    },
     // A copy that the program starts in its own place shares the pipes, so their end is the end of both.
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', 'pipe', electron ? 'ignore' : 'pipe'],
     // A group of its own, by which a signal finds the copy.
     detached: !isWindows,
   });

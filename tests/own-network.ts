@@ -13,6 +13,6 @@ export function enterOwnNetwork(): boolean {
   const unshare = koffi.load(null).func('int unshare(int)');
   const hasEntered = unshare(CLONE_NEWNET) === 0;
   if (hasEntered) execFileSync('python3', ['-c', LOOPBACK_UP]);
-  else console.warn('No network namespace without the rights of root: these tests are skipped.');
+  else console.warn('No network namespace without the rights of root: tests that need one are skipped.');
   return hasEntered;
 }

@@ -8,6 +8,7 @@ import { afterAll, vi } from 'vitest';
 import { closeBrowser } from '../standin/electron/browser';
 import '../standin/register';
 import './own-data-root.cjs';
+import './patience.cjs';
 
 if (process.platform !== 'win32') {
   const standins = join(import.meta.dirname, '..', 'dist', 'standin', 'bin');

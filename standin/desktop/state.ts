@@ -1,6 +1,15 @@
 // The simulated desktop: what the screen of a Windows machine would hold. It is one JSON file, so that the program
 // and every process that it starts see the same windows, and whoever acts on them leaves an event.
-import { closeSync, existsSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -130,20 +139,22 @@ function writeDesktop(desktop: Desktop): void {
   renameSync(draft, stateFile());
 }
 
-/** A process may be ended between two lines; then the others wait no longer than this. */
-const LOCK_MS = 500;
+/** A process may be ended between two lines: a lock that is older than this is nobody's any more. */
+const LOCK_MS = 5000;
+
+const isLeftBehind = (lock: string) =>
+  Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()) > LOCK_MS;
 
 /** Changes the desktop as it is now; others wait meanwhile. Answers what the change answers. */
 export function changeDesktop<Result>(change: (desktop: Desktop) => Result): Result {
   const lock = `${stateFile()}.lock`;
-  const limit = Date.now() + LOCK_MS;
   for (let isMine = false; !isMine; ) {
     try {
       closeSync(openSync(lock, 'wx'));
       isMine = true;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-      if (Date.now() > limit) rmSync(lock, { force: true });
+      if (isLeftBehind(lock)) rmSync(lock, { force: true });
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2);
     }
   }

@@ -1,9 +1,10 @@
 // How the application ends: the announcements in their order, then what must be put away, then the process.
-import { spawn } from 'node:child_process';
+import { type SpawnOptions, spawn } from 'node:child_process';
 import type { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RelaunchOptions } from 'electron';
 import { preventable } from './events';
+import { LIFELINE, lifeline } from './lifeline';
 
 /** What quitting needs to know of a window. */
 interface OpenWindow extends EventEmitter {
@@ -22,7 +23,13 @@ let quitting = false;
 
 /** The next process shares this one's output and process group: whoever waits for the program waits for it too. */
 export function relaunch({ args = process.argv.slice(1) }: RelaunchOptions = {}): void {
-  nextStart = () => void spawn(process.execPath, [...process.execArgv, ...args], { stdio: 'inherit' });
+  const options: SpawnOptions = lifeline
+    ? {
+        env: { ...process.env, [LIFELINE]: String(lifeline) },
+        stdio: ['inherit', 'inherit', 'inherit', lifeline],
+      }
+    : { stdio: 'inherit' };
+  nextStart = () => void spawn(process.execPath, [...process.execArgv, ...args], options);
 }
 
 async function tidyUp(): Promise<void> {

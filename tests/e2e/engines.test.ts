@@ -4,11 +4,9 @@ import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
 import { layComfyUI, OLLAMA } from '../local-engines';
-import { enterOwnNetwork } from '../own-network';
 import { writePrograms } from '../programs';
-import { startProgram } from './program';
+import { hasOwnNetwork, startProgram } from './program';
 
-const hasNetwork = enterOwnNetwork();
 const programs = writePrograms({ ollama: OLLAMA });
 let cloud: Cloud;
 
@@ -34,7 +32,7 @@ async function start(variables: NodeJS.ProcessEnv = {}, faults: string[] = []) {
   return running;
 }
 
-describe.skipIf(!hasNetwork)('the local engines', () => {
+describe.skipIf(!hasOwnNetwork)('the local engines', () => {
   it('start with the program, serve its page, and end with it', async () => {
     const running = await start({}, ['waits-behind-splash']);
     // What the program knows its own processes by.

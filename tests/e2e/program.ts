@@ -2,16 +2,20 @@
 import { once } from 'node:events';
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { createServer } from 'node:net';
+import { createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { processesOf } from '../is-running';
+import { enterOwnNetwork } from '../own-network';
 
 // The built one: it copies the folder that it stands in.
 const { installCopy } = createRequire(import.meta.url)(
   '../../dist/standin/install-copy.js',
 ) as typeof import('../../standin/install-copy');
+
+// Elsewhere an engine of this machine could answer, or another program take the port that was free.
+export const hasOwnNetwork = enterOwnNetwork();
 
 const PATIENCE = { timeout: 60_000, interval: 50 };
 
@@ -38,11 +42,11 @@ async function freePort(): Promise<number> {
 
 export async function startProgram({ config, faults = [], env = {}, isBare }: ProgramOptions) {
   const { home, launch } = installCopy(config, { isBare });
-  const debuggingPort = await freePort();
+  const firstPort = await freePort();
   const open = (present = faults) =>
     launch({
-      VQR_CDP_PORT: String(debuggingPort),
-      NODE_OPTIONS: ['../own-data-root', ...present.map(name => `faults/${name}`)]
+      VQR_CDP_PORT: String(firstPort),
+      NODE_OPTIONS: ['../own-data-root', '../patience', ...present.map(name => `faults/${name}`)]
         .map(name => `--require ${join(import.meta.dirname, `${name}.cjs`)}`)
         .join(' '),
       ...(typeof env === 'function' ? env(home) : env),
@@ -55,6 +59,7 @@ export async function startProgram({ config, faults = [], env = {}, isBare }: Pr
     });
   }
   let tools: Browser | undefined;
+  const debuggingPort = () => readFileSync(join(home, 'dist', 'app', 'logs', 'cdp-port.txt'), 'utf8').trim();
 
   const userData = join(home, 'velquor-desktop');
   const log = () => {
@@ -70,6 +75,8 @@ export async function startProgram({ config, faults = [], env = {}, isBare }: Pr
     log,
     output: () => output,
     kill: program.signal,
+    /** As if this process were gone. */
+    abandon: () => (program.process.stdio[3] as Socket).destroy(),
     openAgain: (present?: string[]) => open(present).ended,
     /** Ends the wait of `waits-behind-splash`. */
     goOn: () => writeFileSync(join(home, 'go-on'), ''),
@@ -84,7 +91,9 @@ export async function startProgram({ config, faults = [], env = {}, isBare }: Pr
     /** The page whose address holds this text, through the debugging port that developers use. */
     async page(address: string): Promise<Page> {
       return vi.waitFor(async () => {
-        tools ??= await chromium.connectOverCDP(`http://127.0.0.1:${debuggingPort}`);
+        // A program that starts itself again does so with another browser, perhaps at another port.
+        if (!tools?.isConnected())
+          tools = await chromium.connectOverCDP(`http://127.0.0.1:${debuggingPort()}`);
         const pages = tools.contexts().flatMap(context => context.pages());
         const page = pages.find(candidate => candidate.url().includes(address));
         if (!page) throw new Error(`no page at ${address}: ${pages.map(other => other.url())}`);

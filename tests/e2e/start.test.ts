@@ -121,15 +121,16 @@ it.concurrent('starts where it can keep no data, and says so', async () => {
   expect(await running.ended).toBe(0);
 });
 
-it.concurrent('starts again after an install, but only once', async () => {
+it.concurrent('starts again after an install, but only once, and ends with whoever started it', async () => {
   const running = await start({ faults: ['always-installs'] });
   await running.logged('已启动');
   const log = running.log();
   expect(log.match(/基础依赖已装齐，自动重启应用以生效/g)).toHaveLength(1);
   expect(log.match(/userData 可写自检通过/g)).toHaveLength(2);
   expect(log).not.toContain('所有窗口已关闭');
-  await closeMainWindow(running);
-  await running.ended;
+  await running.page('/chat?desktop=1');
+  running.abandon();
+  await vi.waitFor(() => expect(running.survivors()).toEqual([]));
 });
 
 it.concurrent('ends when the user closes the splash', async () => {

@@ -1,9 +1,15 @@
 // The installed browser for the pages of a whole test file: starting it takes longer than most tests.
-import { type BrowserContext, chromium } from 'playwright-core';
+import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
 
 export async function startBrowser(): Promise<BrowserContext> {
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
   afterAll(() => browser.close());
   return browser.newContext();
+}
+
+/** Gives the page a clock that stands still until the test lets time pass, however long the machine takes for a step. */
+export async function stopClock(page: Page): Promise<void> {
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
 }

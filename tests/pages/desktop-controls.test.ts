@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startBrowser } from './browser';
+import { startBrowser, stopClock } from './browser';
 
 const preload = readFileSync(
   join(import.meta.dirname, '..', '..', 'dist', 'app', 'desktop.preload.js'),
@@ -27,7 +27,7 @@ let body = '';
 let startUpData: object | null;
 
 const page = await (await startBrowser()).newPage();
-await page.clock.install();
+await stopClock(page);
 await page.addInitScript(`{ ${electron} ((module, exports) => { ${preload} })({}, {}); }`);
 await page.route(`${CLOUD}/**`, route => {
   if (route.request().url().endsWith('/start-up-data')) return route.fulfill({ json: startUpData });

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { DEVELOPMENT_CLOUD_URL } from '../../app/settings';
 import { startCloud } from '../../standin/cloud/server';
-import { startBrowser } from './browser';
+import { startBrowser, stopClock } from './browser';
 
 const renderer = join(import.meta.dirname, '..', '..', 'dist', 'app', 'renderer');
 const cloud = await startCloud();
@@ -83,9 +83,7 @@ test('a quiet group is asked less often until something comes', async () => {
        return news;
      } });`,
   );
-  // Time passes only when the test lets it.
-  await page.clock.install({ time: 0 });
-  await page.clock.pauseAt(1000);
+  await stopClock(page);
   await page.reload();
   const polls = () => evaluate(page, 'polls.length') as Promise<number>;
   await expect.poll(polls).toBe(1);

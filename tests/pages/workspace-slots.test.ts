@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { startBrowser } from './browser';
+import { startBrowser, stopClock } from './browser';
 
 const folder = join(import.meta.dirname, '..', '..', 'dist', 'app', 'renderer', 'workspace');
 const SITE = 'http://panel.example';
@@ -12,7 +12,7 @@ const PAGE = `<!doctype html><style>body { margin: 0 } #panel { width: 820px; he
 const SCRIPTS = ['manager', 'browser', 'desktop', 'editor', 'files', 'terminal'];
 
 const page = await (await startBrowser()).newPage();
-await page.clock.install();
+await stopClock(page);
 let streamed = '';
 await page.route(`${SITE}/**`, route => {
   const isStream = route.request().url().endsWith('/api/desktop/terminal-stream');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PushChannels } from '../../../app/channels/recorder';
 import { type RecorderPage, recorderPages } from '../../../app/channels/recorder-pages';
-import { startBrowser } from '../browser';
+import { startBrowser, stopClock } from '../browser';
 
 const folder = join(import.meta.dirname, '..', '..', '..', 'dist', 'app', 'renderer', 'recorder');
 /** Runs in the page. */
@@ -35,7 +35,7 @@ function standIn({ asks, hears, answers }: { asks: string[]; hears: string[]; an
 
 const page = await (await startBrowser()).newPage();
 await page.setViewportSize({ width: 340, height: 520 });
-await page.clock.install();
+await stopClock(page);
 
 /** Takes the place of the page before it. */
 export async function openPage(name: RecorderPage, query = '', answers: Record<string, unknown> = {}) {

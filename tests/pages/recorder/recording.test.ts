@@ -13,10 +13,12 @@ import { executeTool } from '../../../app/modules/main/tools';
 import { click, pressKey } from '../../../standin/desktop/input';
 import { readDesktop, setDesktop } from '../../../standin/desktop/state';
 import { channels, request } from '../../channels';
+import { waitForScripts } from '../../patient-scripts';
 
 const folder = mkdtempSync(join(tmpdir(), 'recordings-'));
 const mainWindow = new BrowserWindow({ show: false });
 
+waitForScripts();
 beforeAll(() => {
   setScriptsDir(folder);
   const button = { controlType: 'Button', name: '发送', rect: { x: 300, y: 300, width: 120, height: 40 } };
@@ -42,10 +44,14 @@ const pressButton = (id: string) => inPage('panel', `document.getElementById('${
 const stepCount = (count: number) => shows('panel', 'document.querySelectorAll("#steps li").length', count);
 const press = (key: string) => pressKey(key, []);
 
-/** Locks the window at a place, and then the place in it. */
+/** Locks the window at a place once the red frame has followed the pointer there, and then the place in it. */
 async function confirmPlace(x: number, y: number) {
   await tip('自定义步 1/3');
-  click(x, y, 'move');
+  S._currentHoverElement = null;
+  await vi.waitFor(() => {
+    click(x, y, 'move');
+    expect(S._currentHoverElement).not.toBeNull();
+  });
   press('Control');
   await tip('绿框已锁定「朋友圈 <b>&」');
   press('Control');
@@ -62,6 +68,9 @@ async function choose(first: string, down = 0) {
 /** Draws a frame on the photo of the screen: the pointer is the page's, Ctrl comes through the hook. */
 async function frame(x: number, y: number, width: number, height: number) {
   await shows('region-picker', 'photo.hidden', false);
+  // The browser's own pointer rests in the corner, and says so when a window has come up late.
+  const ignoreStray = 'event => event.isTrusted && event.stopImmediatePropagation()';
+  await inPage('region-picker', `addEventListener('mousemove', ${ignoreStray}, true)`);
   const moveTo = (clientX: number, clientY: number) => {
     const place = JSON.stringify({ clientX, clientY });
     return inPage('region-picker', `dispatchEvent(new MouseEvent('mousemove', ${place})) && !band.hidden`);

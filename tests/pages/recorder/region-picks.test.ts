@@ -8,6 +8,7 @@ import type { FrameResult } from '../../../app/modules/main/recorder/records';
 import * as freeze from '../../../app/modules/main/recorder/rpa-region-freeze';
 import * as picker from '../../../app/modules/main/recorder/rpa-region-picker';
 import { ordinaryDesktop, setDesktop } from '../../../standin/desktop/state';
+import { waitForScripts } from '../../patient-scripts';
 import { putPrograms } from '../../programs';
 
 const done = vi.fn((_frame: FrameResult) => {});
@@ -15,6 +16,7 @@ const log: string[] = [];
 const screen = { id: 1, name: 'A', bounds: { x: 0, y: 0, width: 2880, height: 1620 }, scaleFactor: 1.5 };
 const [editor] = ordinaryDesktop().windows;
 
+waitForScripts();
 beforeEach(() => {
   done.mockClear();
   log.length = 0;

@@ -5,6 +5,7 @@ import type { ToolResult } from '../../../../app/common/tool-types';
 import { measureWindowAt } from '../../../../app/modules/main/gui/measure-window';
 import { executeTool } from '../../../../app/modules/main/tools';
 import { ordinaryDesktop, setDesktop } from '../../../../standin/desktop/state';
+import { waitForScripts } from '../../../patient-scripts';
 import { putPrograms } from '../../../programs';
 
 const monitor = (width: number, height: number, scaleFactor = 1, x = 0) => ({
@@ -17,6 +18,7 @@ const [editor] = ordinaryDesktop().windows;
 const record = (x: number, y: number, members = {}) =>
   executeTool('workspace_record', { label: '输入框', mouse: { x, y }, ...members }) as Promise<ToolResult>;
 
+waitForScripts();
 afterEach(() => void vi.unstubAllEnvs());
 
 it.each([
