@@ -35,17 +35,21 @@ async function run({ log_limit }: { log_limit?: unknown } = {}, ctx: Partial<Too
   }
   const limit = Math.min(Math.max(Math.trunc(Number(log_limit)) || 5, 1), 20);
   const branch = (await read('rev-parse', '--abbrev-ref', 'HEAD')).trim() || '(未知)';
-  const changes = linesOf(await read('status', '--porcelain'));
+  const listing = await readGit(rootPath, ['status', '--porcelain'], TIMEOUT_MS);
+  const changes = linesOf(listing ?? '');
   const commits = linesOf(await read('log', '--oneline', '-n', String(limit)));
   const output = [
     `📍 项目：${rootPath}`,
     `⎇ 分支：**${branch}**`,
-    `📝 未提交改动：**${changes.length} 个文件**${changes.length ? '' : '（干净）'}`,
+    listing === null
+      ? '📝 未提交改动：**读不到**（git status 失败或超时）—— **不代表没有改动**'
+      : `📝 未提交改动：**${changes.length} 个文件**${changes.length ? '' : '（干净）'}`,
     ...list(changes),
     '',
     ...(commits.length ? ['**最近提交**：', ...commits.map(indent)] : ['（还没有任何提交）\n']),
   ].join('\n');
-  return { success: true, output, isRepo: true, rootPath, branch, changedCount: changes.length };
+  const changedCount = listing === null ? null : changes.length;
+  return { success: true, output, isRepo: true, rootPath, branch, changedCount };
 }
 
 export default { schema, run };

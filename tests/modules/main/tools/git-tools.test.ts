@@ -46,6 +46,12 @@ it('git_status tells branch, changes and last commits', async () => {
     return output.split('**最近提交**：\n')[1]!.split('\n').length;
   });
   expect(await Promise.all(shown)).toEqual([5, 5, 20, 1]);
+
+  // Git still names the branch.
+  writeFileSync(join(root, '.git', 'index'), 'damaged');
+  const unread = await call('git_status', root);
+  expect(unread).toMatchObject({ branch: 'main', changedCount: null });
+  expect(unread.output).toContain('不代表没有改动');
 });
 
 onLinux('git_init makes a repository once the user has agreed', async () => {

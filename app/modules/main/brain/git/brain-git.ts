@@ -149,6 +149,7 @@ export async function diff(root: string, { hash, file, maxLines }: DiffOptions =
       gitSafe(root, ['diff', ...staged, '--no-color', '--no-ext-diff', ...scope]),
     ),
   );
+  if (parts.includes(null)) return { ok: false, ...none, note: 'git diff 失败，看不出有没有改动' };
   return cut(parts.filter(Boolean).join('\n'), shown);
 }
 

@@ -83,6 +83,13 @@ it('shows the changes of a commit, of one file and of all, cut to a length', asy
     expect(await diff(root, { hash: word })).toMatchObject({ ok: false, note: expect.stringMatching(/./) });
   }
   expect(existsSync(join(root, 'leak'))).toBe(false);
+
+  writeFileSync(join(root, '.git', 'index'), 'damaged');
+  expect(await diff(root)).toMatchObject({
+    ok: false,
+    diff: '',
+    note: expect.stringMatching(/^git diff 失败/),
+  });
 });
 
 it('answers for folders without a repository, without a commit and without git', async () => {
