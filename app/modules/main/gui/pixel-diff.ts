@@ -3,7 +3,9 @@
 import { type Rectangle, screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
+import { endIfCancelled } from '../../../common/heartbeat';
 import { sleep } from '../../../common/sleep';
+import type { ToolContext } from '../../../common/tool-types';
 import { cutOut, takeDisplay } from './display-picture';
 
 export type Frame =
@@ -26,6 +28,8 @@ export interface PixelCheck<Result> {
   /** In physical pixels of the virtual desktop; without one the whole primary display. */
   region?: Rectangle | undefined;
   action?: (() => Promise<Result>) | undefined;
+  /** Who cancels while the screen is still looked at wants no action any more. */
+  ctx?: Partial<ToolContext> | undefined;
   settleMs?: number;
   maxSettleTries?: number;
   diffRatio?: number;
@@ -96,6 +100,7 @@ const numberOr = (value: unknown, fallback: number) => (typeof value === 'number
 /** Runs the action between two looks at the region. What the action throws passes through. */
 export async function withPixelVerify<Result>(opts: PixelCheck<Result>): Promise<PixelVerification<Result>> {
   const before = await grabRegion(opts.region);
+  endIfCancelled(opts.ctx);
   const actionResult = await opts.action?.();
   const result = { method: 'pixel-diff', before_ok: before.ok, actionResult } as const;
   const undecided = { ...result, verified: null, ratio: null, after_ok: false };

@@ -45,7 +45,7 @@ export default defineTool({
   timeoutMs: 600_000,
   concurrencySafe: false,
   parameters,
-  async run(params) {
+  async run(params, ctx) {
     const preparation = await prepareWindow(params);
     const target = findTarget(params);
     if ('success' in target) return target;
@@ -55,6 +55,7 @@ export default defineTool({
     const double = params.double === true;
     const half = DEFAULT_REGION_SIZE / 2;
     const verification = await withPixelVerify({
+      ctx,
       region: {
         x: Math.round(x - half),
         y: Math.round(y - half),

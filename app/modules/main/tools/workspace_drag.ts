@@ -25,11 +25,12 @@ export default defineTool({
     },
     required: ['fromX', 'fromY', 'toX', 'toY'],
   },
-  async run(params) {
+  async run(params, ctx) {
     const preparation = await prepareWindow(params);
     const { fromX, fromY, toX, toY } = params;
     const button = params.button || 'left';
     const verification = await withPixelVerify({
+      ctx,
       region: {
         x: Math.round(Math.min(fromX, toX) - MARGIN),
         y: Math.round(Math.min(fromY, toY) - MARGIN),

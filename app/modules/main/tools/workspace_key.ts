@@ -36,7 +36,7 @@ export default defineTool({
     },
     required: ['keys'],
   },
-  async run(params) {
+  async run(params, ctx) {
     const preparation = await prepareWindow(params);
     const { action } = params;
     const keys = keysIn(params).map(keyNamed);
@@ -46,6 +46,7 @@ export default defineTool({
     if (action === 'down' || action === 'up') return toggle(keys, action);
 
     const verification = await withPixelVerify({
+      ctx,
       region: middleOfScreen(() => ({ width: COMPARED_SIDE, height: COMPARED_SIDE })),
       action: async () => tapKeys(keys),
     });

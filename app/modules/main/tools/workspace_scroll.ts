@@ -32,6 +32,7 @@ export default defineTool({
     const amount = params.amount || 3;
     const delta = direction === 'up' ? amount : -amount;
     const verification = await withPixelVerify({
+      ctx,
       region: middleOfScreen(({ width, height }) => ({ width: shareOf(width), height: shareOf(height) })),
       action: () => humanizedScroll(delta, { ctx }),
     });

@@ -1,5 +1,6 @@
 // The tool that reads what is longer than the screen: it scrolls and takes a picture with its text, several times.
 import { attempt } from '../../../common/attempt';
+import { endIfCancelled } from '../../../common/heartbeat';
 import { sleep } from '../../../common/sleep';
 import type { ParametersOf, ToolResult } from '../../../common/tool-types';
 import { between } from '../gui/display-picture';
@@ -74,6 +75,7 @@ export default defineTool({
     await physicalClick(x, y, 'move').catch(() => {});
     const shots: Shot[] = [];
     for (let pass = 1; pass <= count; pass++) {
+      endIfCancelled(ctx);
       const result = await screenshotTool.run({ ...shot, ocr: true });
       if (result['base64']) shots.push({ index: pass, result });
       attempt(() =>

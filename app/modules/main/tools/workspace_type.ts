@@ -1,4 +1,5 @@
 // The tool that types into the focused input and then reads what it holds, so that the model needs no picture of it.
+import { endIfCancelled } from '../../../common/heartbeat';
 import { sleep } from '../../../common/sleep';
 import type { ToolContext } from '../../../common/tool-types';
 import { buildHint, type Readback, readbackAndCompare } from '../gui/clipboard-readback';
@@ -43,6 +44,8 @@ export default defineTool({
 
     const { hwnd, title } = preparation.window ?? { title: target.windowTitle };
     const inBox = title ? await readBox(text, title, hwnd) : undefined;
+    // The user may be typing again: what the read-back selects, the next key would replace.
+    endIfCancelled(ctx);
     const result = inBox ?? (await readbackAndCompare(text, { injectKeys: _injectKeys }));
     // What is typed next would replace a text that stays selected.
     if (!inBox && result.ok) _injectKeys('right');

@@ -175,6 +175,18 @@ describe('the wheel', () => {
   });
 });
 
+it('nothing reaches the desktop after a cancel', async () => {
+  const ctx = { isCancelled: () => true };
+  const results = [
+    await clickTool.run({ x: 9, y: 9 }, ctx),
+    await dragTool.run({ fromX: 1, fromY: 1, toX: 9, toY: 9 }, ctx),
+    await keyTool.run({ keys: ['enter'] }, ctx),
+    await scrollTool.run({}, ctx),
+  ];
+  expect(results.map(({ success }) => success)).toEqual([false, false, false, false]);
+  expect(done()).toEqual([]);
+});
+
 it('a drag is compared along its way and a little beside it', async () => {
   const way = { fromX: 600, fromY: 300, toX: 320.4, toY: 200 };
   expect(await dragTool.run({ ...way, button: 'right', windowTitle: 'SAME' })).toMatchObject({

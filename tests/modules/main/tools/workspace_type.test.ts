@@ -49,6 +49,12 @@ it('else copies what the input holds, and what is typed next does not replace it
   expect(content()).toBe('one\ntwo');
 });
 
+it('selects nothing after a cancel: the user may be typing there', async () => {
+  const isCancelled = () => content() === 'one';
+  expect(await typeTool.run({ text: 'one' }, { isCancelled })).toMatchObject({ success: false });
+  expect(readDesktop()).toMatchObject({ clipboard: 'the user’s own', events: [{ text: 'one' }] });
+});
+
 it('compares but for line ends and blanks behind the text', async () => {
   const injectKeys = () => {};
   const read = vi.spyOn(clipboard, 'readText');
