@@ -5,22 +5,24 @@ import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
 
 const SECONDS = 4;
-/** Idle ones are shown for hours, and take half the pictures. */
+/** Shown for hours: half the pictures, no larger than the ball on a fine display, and easy to decode. */
+const IDLE = { rate: 15, size: 112, encoding: ['-tune', 'fastdecode', '-bf', '0', '-refs', '1'] };
+const BUSY = { rate: 30, size: 224, encoding: [] };
 const CLIPS = [
-  ['sleep', '睡觉(2)', 15],
-  ['bored', '无聊', 15],
-  ['wave', '打招呼', 30],
-  ['talk', '说话(1)', 30],
-  ['left', '走路左', 30],
-  ['right', '走路右', 30],
+  ['sleep', '睡觉(2)', IDLE],
+  ['bored', '无聊', IDLE],
+  ['wave', '打招呼', BUSY],
+  ['talk', '说话(1)', BUSY],
+  ['left', '走路左', BUSY],
+  ['right', '走路右', BUSY],
 ];
 
 const COLOURS = 'bt709';
-const encoderOptions = rate => [
+const encoderOptions = ({ rate, size, encoding }) => [
   ...['-v', 'error', '-y', '-f', 'image2pipe', '-framerate', `${rate}`, '-c:v', 'png', '-i', '-'],
-  ...['-vf', `scale=out_color_matrix=${COLOURS}:out_range=tv`, '-pix_fmt', 'yuv420p'],
+  ...['-vf', `scale=${size}:${size}:out_color_matrix=${COLOURS}:out_range=tv`, '-pix_fmt', 'yuv420p'],
   ...['-colorspace', COLOURS, '-color_primaries', COLOURS, '-color_trc', COLOURS],
-  ...['-c:v', 'libx264', '-preset', 'veryslow', '-crf', '18', '-movflags', '+faststart'],
+  ...['-c:v', 'libx264', '-preset', 'veryslow', '-crf', '18', ...encoding, '-movflags', '+faststart'],
 ];
 
 const takePicture = (page, mood, t) =>
@@ -33,9 +35,10 @@ const takePicture = (page, mood, t) =>
     [mood, t],
   );
 
-async function film(page, mood, name, rate) {
+async function film(page, mood, name, kind) {
+  const { rate } = kind;
   const file = fileURLToPath(new URL(`../../app/renderer/pet-default/${name}.mp4`, import.meta.url));
-  const encoder = spawn('ffmpeg', [...encoderOptions(rate), file], { stdio: ['pipe', 'inherit', 'inherit'] });
+  const encoder = spawn('ffmpeg', [...encoderOptions(kind), file], { stdio: ['pipe', 'inherit', 'inherit'] });
   const closed = once(encoder, 'close');
   for (let picture = 0; picture < SECONDS * rate; picture++) {
     encoder.stdin.write(Buffer.from(await takePicture(page, mood, picture / (SECONDS * rate)), 'base64'));
