@@ -56,9 +56,7 @@ export class Navigation {
       if (isMain(frameId)) this.loading = true;
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (!isMain(frameId)) return;
-      this.loading = false;
-      announce(this.contents, 'did-stop-loading');
+      if (isMain(frameId)) this.stop();
     });
     if (frame) return;
     session.on('Page.domContentEventFired', () => announce(this.contents, 'dom-ready', preventable()));
@@ -104,6 +102,12 @@ export class Navigation {
     this.url = url;
     this.loading = true;
     this.#refused = '';
+  }
+
+  /** Also when the page goes, so that nobody waits for it any longer. */
+  stop(): void {
+    this.loading = false;
+    announce(this.contents, 'did-stop-loading');
   }
 
   async load(session: CDPSession, url: string): Promise<void> {

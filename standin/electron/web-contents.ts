@@ -152,8 +152,8 @@ export class WebContents extends EventEmitter {
   }
 
   close(): void {
-    this.#isDestroyed = true;
     this.#use(({ page, session }) => closePage(page, session));
+    this.#end();
   }
 
   /** Does something with the page if there is one; it may go away meanwhile. */
@@ -171,7 +171,9 @@ export class WebContents extends EventEmitter {
 
   /** Without its page a window has nothing to show: it goes as well. */
   #end(): void {
+    if (this.#isDestroyed) return;
     this.#isDestroyed = true;
+    this.navigation.stop();
     announce(this, 'destroyed');
   }
 

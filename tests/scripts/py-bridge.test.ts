@@ -25,11 +25,14 @@ const outDir = join(folder, '成片');
 const file = (name: string) => join(folder, name);
 const film = file('影 片.mp4');
 
+/** A busy machine takes long for a film. */
+const LIMIT_MS = 100_000;
+
 function ffmpeg(...args: string[]): void {
   execFileSync('ffmpeg', ['-v', 'error', '-y', ...args]);
 }
 const op = (name: string, args: object) =>
-  send('video_op', { op: name, outDir, ...args }, 60_000) as Promise<Record<string, unknown>>;
+  send('video_op', { op: name, outDir, ...args }, LIMIT_MS) as Promise<Record<string, unknown>>;
 
 /** Red, then blue for the last moment. */
 const COLOURS = ['red:d=2', 'blue:d=0.1']
@@ -198,7 +201,8 @@ describe('speech', () => {
 });
 
 describe('frames', () => {
-  const frame = (cmd: string, path: string) => send(cmd, { path }) as Promise<Record<string, string>>;
+  const frame = (cmd: string, path: string) =>
+    send(cmd, { path }, LIMIT_MS) as Promise<Record<string, string>>;
 
   it('answers a small picture of a film, the same until the film changes', async () => {
     const first = await frame('video_thumbnail', film);

@@ -78,7 +78,8 @@ export const scanViaWorker = (rootPath: string) =>
       else fail(String(message['error'] || '扫描失败'));
     });
     worker.on('error', error => fail(`子进程错误：${messageOf(error)}`));
-    worker.on('exit', (code, signal) =>
+    // Its end may be noticed before its answer has been read; this comes after both.
+    worker.on('close', (code, signal) =>
       fail(`子进程未返回结果（退出码 ${code}${signal ? ` / ${signal}` : ''}）`),
     );
   });

@@ -229,9 +229,11 @@ it('never takes a part for the whole, whenever it is killed', async () => {
     const child = spawn(process.execPath, [...start, '-e', `require('${module}').selfHealBaseDeps({})`], {
       env,
     });
-    while (!filesIn(deps).some(name => name.startsWith(moment))) await sleep(1);
+    const ended = once(child, 'exit');
+    // A busy machine may let a short moment pass unseen.
+    while (child.exitCode === null && !filesIn(deps).some(name => name.startsWith(moment))) await sleep(1);
     child.kill('SIGKILL');
-    await once(child, 'exit');
+    await ended;
     look();
   }
   await selfHeal();

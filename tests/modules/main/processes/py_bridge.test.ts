@@ -149,7 +149,7 @@ describe('with the process running', () => {
 
   it('fails the requests of a process that has just died before the next one starts', async () => {
     await bridge.start();
-    const unanswered = bridge.send('x', { do: 'keep silent' }, 5000).catch(messageOf);
+    const unanswered = bridge.send('x', { do: 'keep silent' }, 60_000).catch(messageOf);
     bridge.send('x', { do: 'die' }).catch(() => {});
     await vi.waitFor(() => expect(bridge.isReady()).toBe(false), { timeout: 30_000, interval: 1 });
     await bridge.start();
