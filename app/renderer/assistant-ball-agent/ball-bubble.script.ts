@@ -22,9 +22,20 @@ function fitBubbleBounds(): void {
   const target = __ab.running ? Math.max(wanted, current) : wanted;
   if (target === current) return;
   __ab._lastFitH = target;
-  if (!__ab.running) setBounds(__ab.BUBBLE_W, target);
-  else __ab._fitRaf ||= requestAnimationFrame(growBallWindow);
+  if (__ab.running) {
+    __ab._fitRaf ||= requestAnimationFrame(growBallWindow);
+    return;
+  }
+  // A step that still waits would begin at the old height again.
+  cancelAnimationFrame(__ab._fitRaf);
+  __ab._fitRaf = 0;
+  setBounds(__ab.BUBBLE_W, target);
 }
+
+// Pictures load after the text around them, and the user may unfold a part.
+new ResizeObserver(() => {
+  if (ballUI.isQuickOpen()) fitBubbleBounds();
+}).observe(__ab.bubblesEl);
 
 /** Two pixels a frame near the target, up to twelve when the window lags far behind. */
 function growBallWindow(): void {

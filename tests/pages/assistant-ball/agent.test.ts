@@ -105,6 +105,8 @@ test('the window grows with an answer, and shrinks only after it', async () => {
   expect(steps).toEqual([12, 12, 11, 10, 9, ...Array(48).fill(2), 1]);
   await evaluate('finalizeRun(); fitBubbleBounds()');
   expect((await callsOf('size')).at(-1)).toEqual([332, 212]);
+  await evaluate(`abBubbles.firstElementChild.style.height = '160px'`);
+  await expect.poll(async () => (await callsOf('size')).at(-1)).toEqual([332, 312]);
 });
 
 test('pasted images wait above the question', async () => {
