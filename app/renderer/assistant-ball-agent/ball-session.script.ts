@@ -150,6 +150,7 @@ async function loadSession(id: string): Promise<void> {
   }
   try {
     const { messages: stored = [] } = await askForBallSessions(id);
+    if (id !== __ab.currentSessionId) return;
     if (stored.length === 0) return sayInBallPanel('（此对话暂无消息）');
     for (const { role, content } of stored) {
       if (role !== 'user') sayInBallPanel(content);
