@@ -5,7 +5,7 @@ import type { SavedFile } from '../../../channels/engines';
 import { getComfyUIBasedir } from '../data/vqr-root';
 import { removeDownload } from '../environment/download-record';
 import { copyOverFile } from '../files/copy-file';
-import { fileSize, isFile, isFolder } from '../files/file-kind';
+import { beginningOf, fileSize, isFile, isFolder } from '../files/file-kind';
 import { nameFault } from '../files/file-name';
 import { filesBelow } from '../files/files-below';
 import { makeFolder } from '../files/make-folder';
@@ -76,11 +76,19 @@ export async function fetchModel(
     onProgress: report(model, 'download'),
     onLog: text => shared.writeLog('信息', '环境部署', `${model}: ${text}`),
     async onComplete() {
+      await refusePage(unfinished(file));
       await renameWhenFree(unfinished(file), file);
       await removeDownload(unfinished(file));
     },
   });
   return result.success ? { success: true, path: file } : result;
+}
+
+/** Sites that want a login first answer with a page as if it were the model. */
+async function refusePage(file: string): Promise<void> {
+  if (!/^\s*<(!doctype|html)/i.test(String(await beginningOf(file, 64)))) return;
+  await removeDownload(file);
+  throw new Error('下载到的是网页而不是模型文件：该地址可能需要先登录');
 }
 
 /** The user's own file stays where it is, and so does a model that has its name already. */

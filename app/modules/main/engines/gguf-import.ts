@@ -1,8 +1,9 @@
 // Gives the model runner a model file. The runner keeps a copy of its own; the file stays as it is.
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { open, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { beginningOf } from '../files/file-kind';
 import { answerOf, callOllama, requireSuccess } from './ollama-api';
 
 const MARK = 'GGUF';
@@ -10,13 +11,8 @@ const PIECE_BYTES = 1024 * 1024;
 
 /** Fails for any other kind of file: the runner would take all of it before it says so. */
 export async function requireGguf(file: string): Promise<void> {
-  const handle = await open(file);
-  try {
-    const { buffer } = await handle.read(Buffer.alloc(MARK.length), 0, MARK.length, 0);
-    if (buffer.toString('latin1') !== MARK) throw new Error(`「${basename(file)}」不是 GGUF 模型文件`);
-  } finally {
-    await handle.close();
-  }
+  const mark = await beginningOf(file, MARK.length);
+  if (mark.toString('latin1') !== MARK) throw new Error(`「${basename(file)}」不是 GGUF 模型文件`);
 }
 
 /** The file is read twice: for the name by which the runner knows its content, and to hand it over. */

@@ -43,7 +43,7 @@ export async function listModels(): Promise<InstalledModel[]> {
   const list = (program: string) =>
     spawnAsyncCollect(program, ['list'], { timeout: LIST_MS, env: environment() });
   let run = await list('ollama');
-  if (run.error?.code === 'ENOENT') run = await list(await findOllama());
+  if (run.error?.code === 'ENOENT') run = await list(await findOllama().catch(() => 'ollama'));
   if (run.error) throw new Error('未安装 Ollama');
   if (run.status !== 0) throw new Error(run.stderr.trim() || `ollama list 退出码 ${run.status ?? null}`);
   return parseList(run.stdout);

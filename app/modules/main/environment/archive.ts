@@ -1,12 +1,13 @@
 // Archives as the portable runtimes come in: a zip, or a tar file under gzip, told apart by their first bytes.
 import { createReadStream } from 'node:fs';
-import { mkdir, open } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { crc32, createGunzip } from 'node:zlib';
 import { messageOf } from '../../../common/error-text';
 import { decodeOut } from '../files/decode-out';
+import { beginningOf } from '../files/file-kind';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { runChild } from '../processes/run-child';
 
@@ -14,15 +15,7 @@ const UNPACK_MS = 600_000;
 const KEPT_OUTPUT = 4000;
 const SHOWN_OUTPUT = 300;
 
-async function isGzip(file: string): Promise<boolean> {
-  const source = await open(file);
-  try {
-    const { buffer } = await source.read(Buffer.alloc(2), 0, 2, 0);
-    return buffer.readUInt16BE() === 0x1f8b;
-  } finally {
-    await source.close();
-  }
-}
+const isGzip = async (file: string) => (await beginningOf(file, 2)).readUInt16BE() === 0x1f8b;
 
 /** Reads an archive to its end: the unpacking of Windows PowerShell takes damaged content for good. */
 export async function isWholeArchive(file: string): Promise<boolean> {

@@ -231,6 +231,15 @@ describe('model files of the workflow engine', () => {
     expect(readdirSync(dirname(path))).toEqual([]);
   });
 
+  it('are no pages that ask for a login', async () => {
+    server.files['m.safetensors'] = Buffer.from('\n<!DOCTYPE html><title>Log in</title>');
+    expect(await ask('download-comfyui-model', `${server.url}/m.safetensors`)).toEqual({
+      success: false,
+      error: expect.stringContaining('需要先登录'),
+    });
+    expect(readdirSync(join(models(), 'checkpoints'))).toEqual([]);
+  });
+
   it('never lie or go outside the models folders', async () => {
     const outside = write(join(home, 'outside'), 'x');
     const url = `${server.url}/a.gguf`;
