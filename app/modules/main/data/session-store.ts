@@ -149,7 +149,9 @@ async function readIndex(): Promise<Map<string, SessionEntry>> {
   const stored = membersOf(indexFile());
   const index = new Map<string, SessionEntry>();
   for (const name of await logsIn(inStore())) {
-    const entry = await entryOf(name.slice(0, -LOG_ENDING.length), stored);
+    const id = name.slice(0, -LOG_ENDING.length);
+    // A log that can't be read just now costs no other its place in the list, nor itself.
+    const entry = await entryOf(id, stored).catch(() => (stored.get(id) ?? newEntry(id)) as SessionEntry);
     if (entry.created_at) index.set(entry.id, entry);
   }
   if (textOf(index) !== textOf(stored)) await writeIndex(index);

@@ -84,6 +84,16 @@ it('moves what is deleted to the trash until that is emptied', async () => {
   expect(await ask('usage')).toEqual({ count: 1, bytes: size, trashBytes: 0 });
 });
 
+it('lists a conversation also while its log cannot be read', async () => {
+  await ask('create', 'a', { title: '一' });
+  await ask('create', 'b');
+  const before = await list();
+  rmSync(logOf('a'));
+  mkdirSync(logOf('a'));
+  mkdirSync(logOf('never'));
+  expect(await list()).toEqual(before);
+});
+
 it('forgets a conversation before its log goes', async () => {
   await ask('create', 'a', { title: '旧' });
   writeFileSync(join(store, 'trash'), 'in the way');
