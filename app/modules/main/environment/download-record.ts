@@ -1,8 +1,9 @@
 // What is known of a download besides its bytes: which file they are part of, whether they are all there, and what its
 // maker says that they are. Noted in a small file beside it.
 import { createHash } from 'node:crypto';
-import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { createReadStream, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { rm, truncate } from 'node:fs/promises';
+import { uptime } from 'node:os';
 import { pipeline } from 'node:stream/promises';
 import { attempt } from '../../../common/attempt';
 import { CHECKSUMS } from '../../../settings';
@@ -17,8 +18,11 @@ interface DownloadRecord {
   t?: number;
 }
 
+const MEGABYTE = 1024 * 1024;
 /** Less is fetched again from the first byte. */
-const WORTH_RESUMING = 1024 * 1024;
+const WORTH_RESUMING = MEGABYTE;
+/** How much of a download may wait in memory for the disk. */
+export const FLUSHED_AT = 64 * MEGABYTE;
 
 const recordFile = (file: string) => `${file}.meta`;
 
@@ -53,10 +57,17 @@ export async function resumePoint(file: string, content?: string): Promise<numbe
   const size = fileSize(file) ?? 0;
   if (size <= WORTH_RESUMING) return 0;
   const known = readDownloadRecord(file).content;
-  if (!known || known === content) return size;
+  const sure = hasSeenRestart(file) ? size - 2 * FLUSHED_AT : size;
+  if ((!known || known === content) && sure > WORTH_RESUMING) {
+    if (sure < size) await truncate(file, sure);
+    return sure;
+  }
   await removeDownload(file);
   return 0;
 }
+
+/** In a power cut, a file can lose its last bytes and keep its size. */
+const hasSeenRestart = (file: string) => statSync(file).mtimeMs < Date.now() - uptime() * 1000;
 
 const pathOf = (url: string) => url.replace(/[?#].*/s, '');
 

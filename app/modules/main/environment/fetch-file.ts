@@ -5,7 +5,14 @@ import { get as getSecurely } from 'node:https';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { onFailedFlush } from '../files/replace-file';
-import { contentOf, noteBeginning, recordedTotal, removeDownload, resumePoint } from './download-record';
+import {
+  contentOf,
+  FLUSHED_AT,
+  noteBeginning,
+  recordedTotal,
+  removeDownload,
+  resumePoint,
+} from './download-record';
 
 export interface FetchOptions {
   /** Names what is fetched: only bytes of the same content are gone on with. By default the address tells. */
@@ -99,10 +106,7 @@ export async function fetchFile(url: string, file: string, options: FetchOptions
         options.onBytes?.(from + received, total);
       });
       watch.end();
-      await target
-        .sync()
-        .catch(onFailedFlush)
-        .catch(() => fail('磁盘写入失败'));
+      await flush(target);
     } finally {
       await target.close();
     }
@@ -170,11 +174,22 @@ function goesOn(reply: IncomingMessage, file: string, from: number): boolean {
   return (start === undefined || Number(start) === from) && (!expected || !total || total === expected);
 }
 
+const flush = (target: FileHandle) =>
+  target
+    .sync()
+    .catch(onFailedFlush)
+    .catch(() => fail('磁盘写入失败'));
+
 async function receive(reply: IncomingMessage, target: FileHandle, onReceived: (bytes: number) => void) {
   let received = 0;
+  let flushed = 0;
   for await (const piece of reply as AsyncIterable<Buffer>) {
     await target.appendFile(piece).catch(error => fail(`写入失败: ${messageOf(error)}`));
     received += piece.length;
+    if (received - flushed >= FLUSHED_AT) {
+      await flush(target);
+      flushed = received;
+    }
     onReceived(received);
   }
 }

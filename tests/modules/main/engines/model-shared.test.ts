@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { randomBytes, randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -87,6 +87,14 @@ it.each<[string, Buffer, Served, string[]]>([
   expect(await download()).toEqual({ success: true, path: destPath });
   expect(readFileSync(destPath).equals(model)).toBe(true);
   expect(server.requests.map(request => request.split(' ')[1] ?? '')).toEqual(asked);
+});
+
+it('does not go on from the last bytes before a restart, which a power cut may have spoilt', async () => {
+  await serve({ '/model.bin': model });
+  writeFileSync(destPath, Buffer.alloc(2 * MEGABYTE));
+  utimesSync(destPath, 1, 1);
+  expect(await download()).toMatchObject({ success: true });
+  expect(readFileSync(destPath).equals(model)).toBe(true);
 });
 
 it('takes a complete file without a record as it is', async () => {
