@@ -281,8 +281,8 @@ def is_record(path):
 
 
 def path_key(path):
-    """Windows takes names in other capitals for the same file."""
-    return os.path.normpath(str(path)).replace("\\", "/").lower()
+    """An agent may declare a whole path, and Windows takes names in other capitals for the same file."""
+    return os.path.abspath(str(path)).replace("\\", "/").lower()
 
 
 def judge_scope(changed, locks):

@@ -1,5 +1,5 @@
 // Who works on which files of a project: a conversation claims them, and others are told before they change one.
-import { dirname, join, posix } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../app/common/attempt';
 import { isRecord } from '../../app/common/is-record';
 import { readRecord, writeRecord } from '../../app/modules/main/files/json-file';
@@ -46,8 +46,8 @@ export const writeLocks = (root: string, locks: LockEntry[]) => writeRecord(lock
 
 const slashed = (file: string) => String(file).replaceAll('\\', '/');
 
-/** Windows takes names in other capitals for the same file. */
-const sameFileKey = (file: string) => posix.normalize(slashed(file)).toLowerCase();
+/** An agent may declare a whole path, and Windows takes names in other capitals for the same file. */
+const sameFileKey = (root: string) => (file: string) => resolve(root, slashed(file)).toLowerCase();
 
 const isExpired = ({ heartbeat_at, opened_at }: LockEntry) =>
   !(Date.now() - Date.parse(heartbeat_at || opened_at) <= EXPIRY_MS);
@@ -73,7 +73,7 @@ export interface ClaimAnswer {
 export function claim(root: string, declaration: Declaration): ClaimAnswer {
   const { task_id, files, task, session } = declaration;
   const locks = readLocks(root);
-  const conflict = findConflict(locks, declaration);
+  const conflict = findConflict(root, locks, declaration);
   if (conflict) return { ok: false, error: 'conflict', human: conflict };
 
   const now = new Date().toISOString();
@@ -85,11 +85,12 @@ export function claim(root: string, declaration: Declaration): ClaimAnswer {
   return { ok: true };
 }
 
-function findConflict(locks: LockEntry[], { task_id, files }: Declaration): string | undefined {
-  const wanted = new Set(files.filter(file => !SHARED_FILE.test(slashed(file))).map(sameFileKey));
+function findConflict(root: string, locks: LockEntry[], { task_id, files }: Declaration): string | undefined {
+  const keyOf = sameFileKey(root);
+  const wanted = new Set(files.filter(file => !SHARED_FILE.test(slashed(file))).map(keyOf));
   for (const entry of locks) {
     if (entry.task_id === task_id || !refusesOthers(entry)) continue;
-    const taken = (entry.files ?? []).filter(file => wanted.has(sameFileKey(file)));
+    const taken = (entry.files ?? []).filter(file => wanted.has(keyOf(file)));
     if (taken.length > 0)
       return `「${entry.session?.name || entry.task_id}」正在改 ${taken.map(slashed).join('、')}`;
   }
@@ -125,16 +126,19 @@ const historyFile = (root: string) => join(dirname(lockFile(root)), 'locks-histo
 
 const declaredBefore = (root: string): Set<string> =>
   new Set(
-    readRecords(historyFile(root)).flatMap(({ files }) => (Array.isArray(files) ? files.map(slashed) : [])),
+    readRecords(historyFile(root)).flatMap(({ files }) =>
+      Array.isArray(files) ? files.map(sameFileKey(root)) : [],
+    ),
   );
 
 /** Every path once: a line for each declaration that names new ones. */
 function remember(root: string, { task_id, files }: Declaration): void {
   const known = declaredBefore(root);
-  const fresh = files.map(slashed).filter(file => !known.has(file));
+  const fresh = files.map(slashed).filter(file => !known.has(sameFileKey(root)(file)));
   if (fresh.length === 0) return;
   appendRecords(historyFile(root), { at: new Date().toISOString(), task_id, files: fresh });
 }
 
 /** Whether any task ever declared the file, also one whose lock is gone. */
-export const everDeclaredInHistory = (root: string, file: string) => declaredBefore(root).has(slashed(file));
+export const everDeclaredInHistory = (root: string, file: string) =>
+  declaredBefore(root).has(sameFileKey(root)(file));

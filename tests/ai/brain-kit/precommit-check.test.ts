@@ -128,6 +128,9 @@ it('holds a task to its plan, its lock and its change log', () => {
     '变更日志里没有写：src/a.ts、src/b.ts',
   ]);
 
+  put('.vqr/locks.json', lock({ files: ['SRC\\a.ts', join(root, 'src', 'b.ts')] }));
+  expect(judge()[0]).toMatch(/^没有当天的预案文件/);
+
   git('rm', '-q', '--cached', 'src/b.ts');
   put(LOG, '| src/a.ts | 改 | 登录 |');
   put(PLAN, '调用链：无；修复策略：改登录；验证方案：跑测试', 5);

@@ -28,6 +28,7 @@ it('gives a file to one conversation at a time, however its path is written', ()
     error: 'conflict',
     human: '「a」正在改 src/main.ts',
   });
+  expect(claim('b', [join(root, 'src', 'main.ts')])).toMatchObject({ ok: false });
   expect(locks.readLocks(root)).toHaveLength(1);
   expect(claim('b', ['src/other.ts'])).toEqual({ ok: true });
 

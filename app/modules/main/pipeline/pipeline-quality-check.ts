@@ -1,7 +1,7 @@
 // Judges whether the agent's word for a finished station has substance: the plan that it wrote down and the evidence
 // that it gives. A check that itself breaks lets the station pass.
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt';
 
 export type Verdict = { ok: true } | { ok: false /** For the model. */; reason: string };
@@ -74,7 +74,7 @@ export function checkPlan(
 
 /** A declared plan goes first, then whatever lies where plans are kept. */
 function findPlan(root: string, files: readonly string[]): string | undefined {
-  const declared = files.filter(isPlanFile).map(file => join(root, file));
+  const declared = files.filter(isPlanFile).map(file => resolve(root, file));
   const lying = PLAN_FOLDERS.map(folder => join(root, folder)).flatMap(folder =>
     attempt(() => readdirSync(folder), [])
       .filter(isPlanFile)
