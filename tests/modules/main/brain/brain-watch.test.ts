@@ -65,7 +65,8 @@ it('records a write once, unless a lock has ever covered it', async () => {
   save('a.js');
   for (let event = 0; event < 3; event++) _onChange('a.js');
   _onChange('gone.js');
-  writeFileSync(join(root, 'old.js'), 'read, and last written before the start');
+  save('old.js');
+  utimesSync(join(root, 'old.js'), 1, 1);
   _onChange('old.js');
   await settle();
   _onChange('a.js');

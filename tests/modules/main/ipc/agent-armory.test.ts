@@ -28,22 +28,33 @@ async function serve(answer: RequestListener): Promise<string> {
   return `http://localhost:${(server.address() as AddressInfo).port}`;
 }
 
+/** Has a program print the port that the system has chosen for its server. */
+const TELL_PORT = `data:text/javascript,import { Server } from 'node:net';
+  const { listen } = Server.prototype;
+  Server.prototype.listen = function (...given) {
+    return listen.apply(this, given).once('listening', () => console.error(this.address().port));
+  };`;
+
 /** The reference server, with a tool for everything that the protocol knows. */
 async function startRealServer(): Promise<{ url: string; child: ChildProcess }> {
-  const probe = createServer().listen(0);
-  await once(probe, 'listening');
-  const { port } = probe.address() as AddressInfo;
-  probe.close();
   const program = createRequire(import.meta.url).resolve(
     '@modelcontextprotocol/server-everything/dist/index.js',
   );
-  const child = spawn(process.execPath, [program, 'streamableHttp'], {
-    env: { ...process.env, PORT: String(port) },
+  const child = spawn(process.execPath, ['--import', TELL_PORT, program, 'streamableHttp'], {
+    env: { ...process.env, PORT: '0' },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   endings.push(() => child.kill('SIGKILL'));
   child.stdout.resume();
-  await once(child.stderr, 'data');
+  let said = '';
+  child.stderr.on('data', (piece: Buffer) => {
+    said += piece;
+  });
+  const port = await vi.waitFor(() => {
+    const [told] = /^\d+$/m.exec(said) ?? [];
+    if (!told) throw new Error(`The server does not listen: ${said}`);
+    return told;
+  });
   return { url: `http://localhost:${port}/mcp`, child };
 }
 
