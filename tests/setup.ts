@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { app } from 'electron';
-import { afterAll, vi } from 'vitest';
+import { afterAll, afterEach, vi } from 'vitest';
 import { closeBrowser } from '../standin/electron/browser';
 import '../standin/register';
 import './own-data-root.cjs';
@@ -18,6 +18,10 @@ if (process.platform !== 'win32') {
 // Its own limit is one second, in which a busy machine may not even start a program.
 const { waitFor } = vi;
 vi.waitFor = (callback, options = 30_000) => waitFor(callback, options);
+
+// Tests that only wait for other programs to end would keep the worker from hearing the runner, which gives up a minute later.
+const { setImmediate: soon } = globalThis;
+afterEach(() => new Promise<void>(resolve => void soon(resolve)));
 
 // Whatever else a test file makes in the system's temporary folder goes with it, too.
 const folder = mkdtempSync(join(tmpdir(), 'vqr-test-'));
