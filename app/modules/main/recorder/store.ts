@@ -7,6 +7,7 @@ import { messageOf } from '../../../common/error-text';
 import { isLive } from '../../../common/live-window';
 import type { ImageAnchor, RecordedScript, ScriptStep, WaitAct } from '../../../common/recorded-script';
 import * as scripts from '../data/rpa-script-store';
+import { isFile } from '../files/file-kind';
 import { makeFolder } from '../files/make-folder';
 import { replaceFilesSync } from '../files/replace-file';
 import { runSteps } from '../replay/engine';
@@ -133,9 +134,12 @@ export async function editSaved(
   return { success: true, name, count: steps.length };
 }
 
-/** A lost picture leaves its step without one. */
-const readImage = (reference: string | undefined): string | null =>
-  attempt(() => readFileSync(scripts.resolveImageFile(reference)!, 'base64'), null);
+/** A lost picture leaves its step without one. Fails for one that can't be read just now: the next save would lose it. */
+function readImage({ base64, imageFile }: { base64?: string | null; imageFile?: string }): string | null {
+  if (base64) return base64;
+  const file = scripts.resolveImageFile(imageFile);
+  return file && isFile(file) ? readFileSync(file, 'base64') : null;
+}
 
 function recordOf(step: ScriptStep, position: number): StepRecord {
   const anchor: Partial<ImageAnchor> = step.anchor ?? {};
@@ -154,7 +158,7 @@ function recordOf(step: ScriptStep, position: number): StepRecord {
     ms: step.ms || 0,
     text: step.text || '',
     combo: step.combo || '',
-    anchorBase64: readImage(anchor.imageFile),
+    anchorBase64: readImage(anchor),
     anchorW: anchor.width || ANCHOR_W,
     anchorH: anchor.height || ANCHOR_H,
     anchorOffX: anchor.offsetX ?? null,
@@ -170,8 +174,8 @@ function recordOf(step: ScriptStep, position: number): StepRecord {
 function waitActOf(saved: WaitAct | undefined): RecordedWaitAct | null {
   if (!saved?.type) return null;
   if (saved.type !== 'anchor') return { ...saved };
-  const { type, action, relX, relY, imageFile, width, height } = saved;
-  return { type, action, relX, relY, anchorBase64: readImage(imageFile), anchorW: width, anchorH: height };
+  const { type, action, relX, relY, width, height } = saved;
+  return { type, action, relX, relY, anchorBase64: readImage(saved), anchorW: width, anchorH: height };
 }
 
 export { listFolders, listScriptsTree as listScripts } from '../data/rpa-script-store';

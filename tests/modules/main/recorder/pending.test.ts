@@ -181,11 +181,27 @@ describe('a saved script', () => {
     expect(S._pendingSession).toMatchObject({ editing: true, originalName: '组/a_b', description: '说明' });
     expect(S._pendingSession!.steps).toMatchObject(recorded);
 
-    const script = { steps: [{ action: 'click', anchor: { imageFile: '../secret.png' } }] };
+    const anchors = [{ imageFile: '../secret.png' }, { base64: PICTURE }];
+    const script = { steps: anchors.map(anchor => ({ action: 'click', anchor })) };
     writeFileSync(join(folder, '..', 'secret.png'), 'x');
     writeFileSync(join(folder, 'b.json'), JSON.stringify(script));
     await recorder.editSaved('b');
     expect(view().steps[0]).toMatchObject({ anchorBase64: null, anchorW: 60, delayBefore: 0 });
+    expect(view().steps[1]).toMatchObject({ anchorBase64: PICTURE });
+  });
+
+  it('is not opened while another program holds one of its pictures', async () => {
+    withPicture();
+    await recorder.savePending('a', '', '说明');
+    const fs = createRequire(import.meta.url)('node:fs') as typeof import('node:fs');
+    const { readFileSync: read } = fs;
+    const hold = vi.spyOn(fs, 'readFileSync').mockImplementation(((file: string, ...rest: []) => {
+      if (file.endsWith('.png')) throw new Error('EBUSY');
+      return read(file, ...rest);
+    }) as never);
+    await expect(recorder.editSaved('a')).rejects.toThrow('EBUSY');
+    hold.mockRestore();
+    expect(await recorder.editSaved('a')).toMatchObject({ success: true });
   });
 
   it('stays whole when there is no room for the new one', async () => {
