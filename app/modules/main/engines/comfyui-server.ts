@@ -1,7 +1,17 @@
 // The workflow engine's server as a child process: how it is started and where its output goes. Both starts, the one
 // behind the splash and the one on demand, stand on this.
 import type { ChildProcess } from 'node:child_process';
-import { closeSync, fstatSync, mkdirSync, openSync, writeFileSync, writeSync } from 'node:fs';
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { hasExited } from '../processes/kill-tree';
@@ -18,8 +28,17 @@ export const serverArguments = (dir: string, hasGpu: boolean): string[] => [
   ...(hasGpu ? ['--fast', 'fp16_accumulation', 'fp8_matrix_mult', 'cublas_ops'] : ['--cpu']),
 ];
 
-/** Tells the engine of the user's own folder for models, and creates the folders for LoRA files in there. */
+/** Both headings begin so. */
+const OWN_MARK = '# VQR';
+
+/**
+ * Tells the engine of the user's own folder for models, and creates the folders for LoRA files in there. What the user
+ * has written there for the engine is kept beside it.
+ */
 export function writeModelPaths(dir: string, folder: string, heading: string, baskets: string[]): void {
+  const file = installLayout(dir).modelPaths;
+  const isForeign = existsSync(file) && !readFileSync(file, 'utf8').startsWith(OWN_MARK);
+  if (isForeign) copyFileSync(file, `${file}.bak-${Date.now()}`);
   const base = folder.replaceAll('\\', '/');
   const lines = [
     `# ${heading}`,
@@ -34,7 +53,7 @@ export function writeModelPaths(dir: string, folder: string, heading: string, ba
     '  text_encoders: .',
     '  clip: .',
   ];
-  writeFileSync(installLayout(dir).modelPaths, `${lines.join('\n')}\n`);
+  writeFileSync(file, `${lines.join('\n')}\n`);
   for (const basket of baskets) attempt(() => mkdirSync(join(folder, 'loras', basket), { recursive: true }));
 }
 

@@ -1,10 +1,11 @@
 // Linux only: scripts take the place of the driver's program and of winget.
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { makeCore } from '../../../../app/modules/main/engines/comfyui-core';
+import { writeModelPaths } from '../../../../app/modules/main/engines/comfyui-server';
 import { putPrograms } from '../../../programs';
 
 const dist = join(import.meta.dirname, '..', '..', '..', '..', 'dist', 'app');
@@ -48,6 +49,17 @@ it.each([
 ])('a machine with %j is worth an install: %s', async (said, isWorth) => {
   putPrograms({ 'nvidia-smi': `echo '${said}'` });
   expect(await core.hasSuitableGpu()).toBe(isWorth);
+});
+
+it('keeps what the user has told the engine of other models', () => {
+  const dir = mkdtempSync(join(tmpdir(), 'engine-'));
+  const folder = join(dir, 'ComfyUI');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'extra_model_paths.yaml'), 'mine:');
+  for (const _start of [1, 2]) writeModelPaths(dir, join(dir, 'models'), 'VQR', []);
+  const [written, kept, ...others] = readdirSync(folder).sort();
+  expect([written, others]).toEqual(['extra_model_paths.yaml', []]);
+  expect(readFileSync(join(folder, kept!), 'utf8')).toBe('mine:');
 });
 
 describe('the VC++ runtime', () => {
