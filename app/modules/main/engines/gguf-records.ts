@@ -6,6 +6,7 @@ import type { PendingDownload } from '../../../channels/engines';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { getVqrRoot } from '../data/vqr-root';
+import { isDownload } from '../environment/download-record';
 import { fileSize } from '../files/file-kind';
 import { readRecord, writeRecord } from '../files/json-file';
 import { chosenFolder } from './local-models';
@@ -28,6 +29,13 @@ const TOLERATED_BYTES = 1024 * 1024;
 const log = (message: string) => preloadLog('Pending', message);
 
 export const ggufFolder = () => chosenFolder('ollamaModelsDir') ?? join(tmpdir(), 'vqr_gguf');
+
+/** Where a model is fetched to. It goes when its runner has it, and never takes the place of a file of the user's own. */
+export function placeForGguf(name: string): string {
+  const file = join(ggufFolder(), name);
+  const isFree = !existsSync(file) || isDownload(file) || existsSync(file + RECORD);
+  return isFree ? file : join(ggufFolder(), `vqr-${name}`);
+}
 
 export const noteBroken = (file: string, record: GgufRecord) => writeRecord(file + RECORD, record);
 export const forgetBroken = (file: string) => rmSync(file + RECORD, { force: true });

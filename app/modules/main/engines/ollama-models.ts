@@ -1,12 +1,12 @@
 // The models of the model runner: fetched, imported, loaded and removed through its server.
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname } from 'node:path';
 import type { ModelReply } from '../../../channels/engines';
 import { recordedTotal, removeDownload } from '../environment/download-record';
 import { fileSize } from '../files/file-kind';
 import { makeFolder } from '../files/make-folder';
 import { CANCELLED, createMeter, fileNameIn, type OnProgress } from './download';
 import { importGguf, requireGguf } from './gguf-import';
-import { forgetBroken, ggufFolder, noteBroken } from './gguf-records';
+import { forgetBroken, noteBroken, placeForGguf } from './gguf-records';
 import { cancellable, failIfListed, listedAsDownload } from './listed-work';
 import type { ModelShared } from './model-shared';
 import { answerOf, askOllama, type OllamaRecord, requireSuccess } from './ollama-api';
@@ -82,8 +82,9 @@ type OllamaLayer = Record<'total' | 'completed', number>;
 
 /** What has come of a download that fails is noted, so that a page can offer to go on with it. */
 async function fetchGguf(shared: Shared, url: string, tag: string, report: Report): Promise<ModelReply> {
-  const file = join(ggufFolder(), fileNameIn(url));
-  const model = tag || modelNameOf(file);
+  const name = fileNameIn(url);
+  const file = placeForGguf(name);
+  const model = tag || modelNameOf(name);
   failIfListed(shared._modelDownloads, model);
   makeFolder(dirname(file));
   const result = await shared.downloadWithResume({

@@ -1,7 +1,7 @@
 // What is known of a download besides its bytes: which file they are part of, whether they are all there, and what its
 // maker says that they are. Noted in a small file beside it.
 import { createHash } from 'node:crypto';
-import { createReadStream, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createReadStream, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { rm, truncate } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { pipeline } from 'node:stream/promises';
@@ -37,6 +37,8 @@ export const noteBeginning = (file: string, record: { content?: string; total: n
   note(file, record);
 export const noteWhole = (file: string, content?: string) =>
   note(file, { content, total: fileSize(file), t: Date.now() });
+/** Whether a file that is there has come from here. */
+export const isDownload = (file: string) => existsSync(recordFile(file));
 export const recordedTotal = (file: string) => readDownloadRecord(file).total;
 
 export async function removeDownload(file: string): Promise<void> {

@@ -154,6 +154,13 @@ describe.runIf(hasNetwork)('models of the model runner', () => {
     expect(readdirSync(models())).toEqual([]);
   });
 
+  it('never take the place of a file that the user has put there', async () => {
+    const own = write(join(models(), 'a.gguf'), gguf.subarray(0, 2 * MEGABYTE));
+    expect(await ask('ollama-pull', `${server.url}/a.gguf`)).toEqual({ success: true, model: 'a' });
+    expect(readdirSync(models())).toEqual(['a.gguf']);
+    expect(statSync(own).size).toBe(2 * MEGABYTE);
+  });
+
   it('are imported from a file that stays as it is', async () => {
     const file = write(join(home, 'My Model.GGUF'), gguf);
     runner.blobs.add(digest);
