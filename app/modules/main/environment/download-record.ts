@@ -2,7 +2,7 @@
 // maker says that they are. Noted in a small file beside it.
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { rm, truncate } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { pipeline } from 'node:stream/promises';
 import { attempt } from '../../../common/attempt';
@@ -57,13 +57,10 @@ export async function isWholeDownload(file: string, wanted?: string): Promise<bo
 /** How much of a file needn't be fetched again. Part of another file is no use. */
 export async function resumePoint(file: string, content?: string): Promise<number> {
   const size = fileSize(file) ?? 0;
-  if (size <= WORTH_RESUMING) return 0;
+  const sure = size > 0 && hasSeenRestart(file) ? size - 2 * FLUSHED_AT : size;
+  if (sure <= WORTH_RESUMING) return 0;
   const known = readDownloadRecord(file).content;
-  const sure = hasSeenRestart(file) ? size - 2 * FLUSHED_AT : size;
-  if ((!known || known === content) && sure > WORTH_RESUMING) {
-    if (sure < size) await truncate(file, sure);
-    return sure;
-  }
+  if (!known || known === content) return sure;
   await removeDownload(file);
   return 0;
 }

@@ -1,5 +1,5 @@
 // Fetches a file into its place, or the rest of it: one try at one address, the piece that all downloads share.
-import { type FileHandle, open } from 'node:fs/promises';
+import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { type Agent, type ClientRequest, get, type IncomingMessage } from 'node:http';
 import { get as getSecurely } from 'node:https';
 import { attempt } from '../../../common/attempt';
@@ -98,7 +98,7 @@ export async function fetchFile(url: string, file: string, options: FetchOptions
     if (reply.statusCode === 416) return { ok: true, wasWhole: true };
 
     const total = totalOf(reply);
-    const target = await open(file, from > 0 ? 'a' : 'w').catch(() => fail('无法创建本地写入流'));
+    const target = await openAt(file, from).catch(() => fail('无法创建本地写入流'));
     try {
       noteBeginning(file, { content, total });
       await receive(reply, target, received => {
@@ -172,6 +172,12 @@ function goesOn(reply: IncomingMessage, file: string, from: number): boolean {
   const start = rangeOf(reply)?.[1];
   const expected = recordedTotal(file);
   return (start === undefined || Number(start) === from) && (!expected || !total || total === expected);
+}
+
+/** Windows shortens no file that is open for adding only. */
+async function openAt(file: string, end: number): Promise<FileHandle> {
+  if (end > 0) await truncate(file, end);
+  return open(file, end > 0 ? 'a' : 'w');
 }
 
 const flush = (target: FileHandle) =>
