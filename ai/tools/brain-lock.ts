@@ -2,7 +2,7 @@
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../app/common/attempt';
 import { isRecord } from '../../app/common/is-record';
-import { readRecord, writeRecord } from '../../app/modules/main/files/json-file';
+import { readSoundRecord, writeRecord } from '../../app/modules/main/files/json-file';
 import { brainEntry } from './brain-paths';
 import { appendRecords, readRecords } from './json-lines';
 
@@ -32,13 +32,7 @@ const lockFile = (root: string) => brainEntry(root, 'locks.json');
 
 /** Every stored entry, expired ones included. A damaged file holds none. */
 export function readLocks(root: string): LockEntry[] {
-  let stored: { locks?: LockEntry[] } | undefined;
-  try {
-    stored = readRecord(lockFile(root));
-  } catch (error) {
-    // One that can't be read may hold any: it must not be replaced.
-    if (!(error instanceof SyntaxError)) throw error;
-  }
+  const stored = readSoundRecord<{ locks?: LockEntry[] }>(lockFile(root));
   return Array.isArray(stored?.locks) ? stored.locks.filter(isRecord) : [];
 }
 

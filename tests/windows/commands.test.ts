@@ -33,6 +33,16 @@ it('ends a command whose time is up', async () => {
   expect(end.exceeded).toBe('time');
 });
 
+it('answers when a command has ended, though a program that it opened goes on', async () => {
+  const start = Date.now();
+  const open = 'start /b cmd /c "ping -n 30 127.0.0.1 >nul"';
+  expect(await runChild(`${open} & echo opened`, [], { shell: true })).toMatchObject({
+    code: 0,
+    stdout: expect.stringContaining('opened'),
+  });
+  expect(Date.now() - start).toBeLessThan(20_000);
+});
+
 it('repairs a damaged PATH out of the registry', () => {
   const env: NodeJS.ProcessEnv = { SystemRoot: 'C:\\windows', PATH: 'C:\\none' };
   const run = (program: string, args: string[]) => {

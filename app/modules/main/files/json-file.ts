@@ -12,6 +12,16 @@ export function readRecord<Content extends object>(file: string): Content | unde
   return isRecord(content) ? (content as Content) : undefined;
 }
 
+/** The same for a file that may start anew when it is damaged. One that can't be read may hold anything: that fails. */
+export function readSoundRecord<Content extends object>(file: string): Content | undefined {
+  try {
+    return readRecord(file);
+  } catch (error) {
+    if (error instanceof SyntaxError) return undefined;
+    throw error;
+  }
+}
+
 export function writeRecord(file: string, content: object): void {
   makeFolder(dirname(file));
   replaceFileSync(file, JSON.stringify(content, null, 2));

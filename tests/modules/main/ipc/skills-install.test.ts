@@ -1,7 +1,7 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import type { HandlerDeps } from '../../../../app/modules/main/ipc/deps';
 import { register } from '../../../../app/modules/main/ipc/skills-install';
 import { skillsLibrary } from '../../../../app/modules/main/tool-hub/skills-library';
@@ -55,6 +55,15 @@ it('starts a new list when the old one is damaged', async () => {
   expect(await list()).toEqual([]);
   await install('__proto__');
   expect(await list()).toMatchObject([{ skill_id: '__proto__' }]);
+});
+
+it('keeps the list when it can not be read for a moment', async () => {
+  await install('a');
+  vi.spyOn(fs, 'readFileSync').mockImplementationOnce(() => {
+    throw new Error('EBUSY');
+  });
+  expect(await install('b')).toEqual({ ok: false, error: 'EBUSY' });
+  expect(await list()).toMatchObject([{ skill_id: 'a' }]);
 });
 
 it.each([
