@@ -36,6 +36,8 @@ let panelOpen = false;
 let quickOpen = false;
 let bubbleOpen = false;
 let hiding: number | undefined;
+/** As last asked for: the window itself follows a little later. */
+let windowHeight = BALL_H;
 let dragging = false;
 let moved = false;
 let pressed = { x: 0, y: 0 };
@@ -44,8 +46,12 @@ let seen = { x: 0, y: 0, width: 0, height: 0 };
 
 const takeMouse = () => bridge?.setIgnoreMouse?.(false);
 const giveMouseBack = () => bridge?.setIgnoreMouse?.(true);
-const setSize = (width: number, height: number) => bridge?.setBounds?.(width, height);
 const hasAnswers = () => !bubbles.hidden && bubbles.childElementCount > 0;
+
+function setSize(width: number, height: number): void {
+  windowHeight = height;
+  bridge?.setBounds?.(width, height);
+}
 
 /** Where the layout puts the target: it may just be drawn larger, or on its way up. */
 function isOver(target: HTMLElement, { clientX, clientY }: MouseEvent): boolean {
@@ -185,6 +191,8 @@ const ballUI = {
   closePanel,
   showQuick,
   hideQuick,
+  setSize,
+  height: () => windowHeight,
   setBubbleOpen(isOpen: unknown): void {
     bubbleOpen = Boolean(isOpen);
   },

@@ -10,14 +10,13 @@ const AB_QUICK_HEIGHT = 136;
 const ballShowsAnswers = () => !__ab.bubblesEl.hidden && __ab.bubblesEl.childElementCount > 0;
 
 function fitBubbleBounds(): void {
-  const setBounds = vqr()?.setBounds;
-  if (!ballShowsAnswers() || ballUI.isPanelOpen() || !setBounds) return;
+  if (!ballShowsAnswers() || ballUI.isPanelOpen()) return;
   const content = Math.min(__ab.bubblesEl.scrollHeight, AB_BUBBLES_HEIGHT);
   const wanted = Math.min(
     AB_TALLEST,
     Math.max(__ab.BUBBLE_H, AB_BUBBLES_BOTTOM + content + AB_BUBBLES_MARGIN),
   );
-  const current = Math.round(innerHeight) || wanted;
+  const current = ballUI.height();
   // An answer that is being written must not make the window tremble.
   const target = __ab.running ? Math.max(wanted, current) : wanted;
   if (target === current) return;
@@ -29,7 +28,7 @@ function fitBubbleBounds(): void {
   // A step that still waits would begin at the old height again.
   cancelAnimationFrame(__ab._fitRaf);
   __ab._fitRaf = 0;
-  setBounds(__ab.BUBBLE_W, target);
+  ballUI.setSize(__ab.BUBBLE_W, target);
 }
 
 // Pictures load after the text around them, and the user may unfold a part.
@@ -41,14 +40,14 @@ new ResizeObserver(() => {
 function growBallWindow(): void {
   __ab._fitRaf = 0;
   const target = __ab._lastFitH;
-  const current = Math.round(innerHeight);
+  const current = ballUI.height();
   // The panel, and the ball by itself, have sizes of their own.
   const isElsewhere = ballUI.isPanelOpen() || !(__ab.running || ballUI.isQuickOpen());
   if (__ab.bubblesEl.hidden || isElsewhere || !target || current === target) return;
   const gap = Math.abs(target - current);
   const step = Math.min(gap, gap > 100 ? Math.min(12, Math.ceil(gap / 12)) : 2);
   const height = target > current ? current + step : current - step;
-  vqr()?.setBounds?.(__ab.BUBBLE_W, height);
+  ballUI.setSize(__ab.BUBBLE_W, height);
   if (height !== target) __ab._fitRaf = requestAnimationFrame(growBallWindow);
 }
 
@@ -56,7 +55,7 @@ function showBubbles(): void {
   __ab.bubblesEl.hidden = false;
   __ab._lastFitH = 0;
   ballUI.setBubbleOpen(true);
-  vqr()?.setBounds?.(__ab.BUBBLE_W, __ab.BUBBLE_H);
+  ballUI.setSize(__ab.BUBBLE_W, __ab.BUBBLE_H);
 }
 
 /** Ends a question that did not reach the engine. */
@@ -96,14 +95,13 @@ function trimBubbles(): void {
 }
 
 function refreshQuickBounds() {
-  const setBounds = vqr()?.setBounds;
-  if (!setBounds || !ballUI.isQuickOpen()) return;
+  if (!ballUI.isQuickOpen()) return;
   if (ballShowsAnswers()) return fitBubbleBounds();
   const height =
     __ab.quickAttachments.length > 0
       ? Math.ceil(AB_QUICK_BOTTOM + __ab.quickWrap.getBoundingClientRect().height + 8)
       : AB_QUICK_HEIGHT;
-  setBounds(__ab.BUBBLE_W, height);
+  ballUI.setSize(__ab.BUBBLE_W, height);
 }
 
 /** One small picture for each attachment, with a button that takes it out of the list. */
