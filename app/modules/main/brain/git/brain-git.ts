@@ -156,8 +156,9 @@ export async function diff(root: string, { hash, file, maxLines }: DiffOptions =
 /** Nothing else may stand where git takes a commit: a word there can be an option. */
 export const isHash = (text: string) => /^[\da-f]{4,64}$/i.test(text);
 
+/** One that was only taken out of the index is listed twice, first as deleted: git still knows it. */
 export const isNew = async (root: string, file: string): Promise<boolean> =>
-  (await status(root)).files.some(({ path, untracked }) => untracked && path === file);
+  (await status(root)).files.find(({ path }) => path === file)?.untracked === true;
 
 const NEW_FILE =
   '🔴 这是【新文件】（还没被 git 跟踪），所以没有"改动对比"—— 它的内容就是新增的。提交后会出现在历史里。';

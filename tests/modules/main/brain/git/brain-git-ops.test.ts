@@ -107,14 +107,16 @@ describe('commit', () => {
 
 describe('discard', () => {
   it('restores or deletes the one file that is meant', async () => {
-    const project = makeRepository('[id].tsx', 'i.tsx', 'sub/x', 'gone');
+    const project = makeRepository('[id].tsx', 'i.tsx', 'sub/x', 'gone', 'unlisted');
     const { root, git, write } = project;
     write('[id].tsx', 'i.tsx', 'sub/x', '[n]', 'n', ' a', 'added');
     git('add', ':(literal)[id].tsx', 'added');
     git('rm', '-q', 'gone');
+    git('rm', '-q', '--cached', 'unlisted');
     const sub = join(root, 'sub');
     expect(await discardFile(sub, '[id].tsx')).toMatchObject({ ok: true, action: 'restored' });
     expect(await discardFile(sub, 'gone')).toMatchObject({ ok: true, action: 'restored' });
+    expect(await discardFile(sub, 'unlisted')).toMatchObject({ ok: true, action: 'restored' });
     expect(await discardFile(sub, '[n]')).toMatchObject({ ok: true, action: 'deleted' });
     expect(await discardFile(root, ' a')).toMatchObject({ ok: true, action: 'deleted' });
     expect(await discardFile(root, 'added')).toMatchObject({ error: expect.stringMatching(/^还原失败：/) });

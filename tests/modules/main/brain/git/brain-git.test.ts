@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { diff, log, overview, status } from '../../../../../app/modules/main/brain/git/brain-git';
+import { runGit } from '../../../../../app/modules/main/brain/git/run-git';
 import { putPrograms } from '../../../../programs';
 import { makeProject, makeRepository } from '../../../../project';
 
@@ -109,4 +110,13 @@ it('answers for folders without a repository, without a commit and without git',
   vi.stubEnv('PATH', putPrograms({}));
   expect(await overview(root)).toEqual(nothing);
   vi.unstubAllEnvs();
+});
+
+it('leaves a repository that can be changed when a run takes too long', async () => {
+  const { root, git, write } = makeRepository();
+  git('config', 'filter.slow.clean', 'sleep 9');
+  writeFileSync(join(root, '.git', 'info', 'attributes'), 'large filter=slow');
+  write('large', 'small');
+  expect(await runGit(root, ['add', '-A'], { timeoutMs: 300 })).toMatchObject({ failure: '运行超时' });
+  git('add', 'small');
 });
