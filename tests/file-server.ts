@@ -13,6 +13,8 @@ export interface ServedFile {
   ignoresRange?: boolean;
   /** Breaks the connection when this much of the file has been sent. */
   cutAt?: number;
+  /** Of the rest of the file, sends no more than this at a time. */
+  sendsAtMost?: number;
   /** Sends nothing more after this much of the file. */
   stallsAt?: number;
 }
@@ -84,11 +86,12 @@ function sendFile(reply: ServerResponse, file: ServedFile, asked: number): void 
     reply.writeHead(416, { 'Content-Range': `bytes */${body.length}` }).end();
     return;
   }
+  const until = from > 0 ? Math.min(body.length, from + (file.sendsAtMost ?? body.length)) : body.length;
   reply.writeHead(from > 0 ? 206 : 200, {
-    'Content-Length': body.length - from,
-    ...(from > 0 && { 'Content-Range': `bytes ${from}-${body.length - 1}/${body.length}` }),
+    'Content-Length': until - from,
+    ...(from > 0 && { 'Content-Range': `bytes ${from}-${until - 1}/${body.length}` }),
   });
-  const end = Math.max(from, cutAt ?? stallsAt ?? body.length);
+  const end = Math.max(from, cutAt ?? stallsAt ?? until);
   reply.write(body.subarray(from, end), () => {
     if (cutAt !== undefined) reply.destroy();
     else if (stallsAt === undefined) reply.end();

@@ -12,6 +12,7 @@ import {
   fitsChecksum,
   isWholeDownload,
   noteWhole,
+  recordedTotal,
   removeDownload,
   resumePoint,
 } from '../environment/download-record';
@@ -142,6 +143,10 @@ async function download(options: DownloadOptions, slot: DownloadSlot): Promise<D
   return giveUp('network', reason);
 }
 
+/** Some servers send only a part of what was asked for, and end as if it were all. */
+const BROKEN_OFF: Fetched = { ok: false, reason: '连接中断(网络异常)' };
+const isShort = (file: string) => (fileSize(file) ?? 0) < (recordedTotal(file) ?? 0);
+
 /** Tries one source until it gives the file, refuses it or has failed too often. */
 async function fetchFrom(
   source: string,
@@ -155,7 +160,7 @@ async function fetchFrom(
 
   for (let retries = 0; ; ) {
     let hasReceived = false;
-    const result = await fetchFile(source, destPath, {
+    const fetched = await fetchFile(source, destPath, {
       content,
       agent: proxy ? await proxyAgent(proxy) : undefined,
       onRequest(request) {
@@ -167,6 +172,7 @@ async function fetchFrom(
         onBytes(done, total);
       },
     });
+    const result = fetched.ok && !fetched.wasWhole && isShort(destPath) ? BROKEN_OFF : fetched;
     if (result.ok || result.status) return result;
     if (result.reason === CANNOT_RESUME) {
       await removeDownload(destPath);

@@ -34,8 +34,13 @@ export async function registeredProxy(): Promise<string | undefined> {
     (await runChild('reg', ['query', REGISTRY_KEY, '/v', value], { timeoutMs: REGISTRY_MS })).stdout;
   if (!(await ask('ProxyEnable')).includes('0x1')) return undefined;
   const server = /REG_SZ\s+(.*)/.exec(await ask('ProxyServer'))?.[1]?.trim();
-  // There may be one for each protocol: "http=here:1;https=there:2".
-  return server && `http://${/\bhttps?=([^;]+)/.exec(server)?.[1] ?? server}`;
+  return server && addressIn(server);
+}
+
+/** "here:1", "http://here:1", or one for each protocol: "http=here:1;https=there:2;socks=other:3". */
+function addressIn(server: string): string {
+  const [, kind, address = server] = /\b(https?|socks)=([^;]+)/.exec(server) ?? [];
+  return address.includes('://') ? address : `${kind === 'socks' ? 'socks5' : 'http'}://${address}`;
 }
 
 /** As it may be shown and logged: without the user's name and password. */

@@ -6,9 +6,12 @@ import { attempt } from '../../../common/attempt';
 import { sleep } from '../../../common/sleep';
 import { fileSize } from '../files/file-kind';
 import { contentOf, fitsChecksum, removeDownload, resumePoint } from './download-record';
-import { fetchFile } from './fetch-file';
+import { CANNOT_RESUME, fetchFile } from './fetch-file';
 
-export type DownloadResult = { ok: true } | { ok: false; reason: string };
+export type DownloadResult =
+  | { ok: true }
+  /** `isStuck`: a source would have sent the whole file, but not the rest of what is there. */
+  | { ok: false; reason: string; isStuck?: true };
 
 const TRIES_PER_SOURCE = 2;
 const BEFORE_RETRY_MS = 800;
@@ -73,6 +76,7 @@ export async function _downloadWithResume(
 ): Promise<DownloadResult> {
   let reason = '所有下载源均失败';
   let failures = 0;
+  let isStuck = false;
   for (const [index, url] of urls.entries()) {
     for (let tries = 1; ; tries++) {
       const before = sizeOf(destPath);
@@ -80,6 +84,7 @@ export async function _downloadWithResume(
       if (result.ok) return { ok: true };
       reason = result.reason;
       failures += 1;
+      isStuck ||= reason === CANNOT_RESUME;
       logFailure(destPath, url, reason, before, failures);
       if (result.isFinal || tries === TRIES_PER_SOURCE) break;
       onStatus?.(`失败(${reason})，同源重试…`);
@@ -89,7 +94,7 @@ export async function _downloadWithResume(
     onStatus?.(hasNext ? `该源不可用(${reason})，切换备用源…` : `所有下载源失败(${reason})`);
     await sleep(BEFORE_NEXT_SOURCE_MS);
   }
-  return { ok: false, reason };
+  return { ok: false, reason, ...(isStuck && { isStuck }) };
 }
 
 function logFailure(destPath: string, url: string, reason: string, before: number, failures: number): void {

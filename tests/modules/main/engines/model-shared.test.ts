@@ -9,8 +9,10 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createModelShared } from '../../../../app/modules/main/engines/model-shared';
+import { registeredProxy } from '../../../../app/modules/main/engines/system-proxy';
 import { CHECKSUMS } from '../../../../app/settings';
 import { type FileServer, type Served, serveFiles } from '../../../file-server';
+import { putPrograms } from '../../../programs';
 
 const dist = join(import.meta.dirname, '..', '..', '..', '..', 'dist');
 const MEGABYTE = 1024 * 1024;
@@ -49,6 +51,13 @@ it('goes on where the line broke, and asks for nothing when the file is whole', 
 
   expect(await download()).toEqual({ success: true, path: destPath, skipped: true });
   expect(server.requests).toHaveLength(2);
+});
+
+it('takes no part for the whole when a server sends the rest piece by piece', async () => {
+  await serve({ '/model.bin': { body: model, sendsAtMost: MEGABYTE / 2 } });
+  writeFileSync(destPath, model.subarray(0, 2 * MEGABYTE));
+  expect(await download()).toEqual({ success: true, path: destPath });
+  expect(readFileSync(destPath).equals(model)).toBe(true);
 });
 
 it('arrives whole after a kill at any byte', async () => {
@@ -192,4 +201,14 @@ it('goes through the proxy without telling its password, and past one that is de
   expect(await download({ onLog, destPath: `${destPath}2` })).toMatchObject({ success: true });
   expect(log.join()).toContain('代理连接失败');
   expect(log.join()).not.toContain('secret');
+});
+
+it.each([
+  ['here:1', 'http://here:1'],
+  ['http://here:1', 'http://here:1'],
+  ['ftp=here:1;https=there:2', 'http://there:2'],
+  ['socks=here:1', 'socks5://here:1'],
+])('reads the proxy that Windows keeps as %j', async (kept, expected) => {
+  putPrograms({ reg: `case "$*" in *Enable) echo 0x1 ;; *) echo ' ProxyServer  REG_SZ  ${kept}' ;; esac` });
+  expect(await registeredProxy()).toBe(expected);
 });

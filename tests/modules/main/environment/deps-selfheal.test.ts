@@ -153,7 +153,8 @@ it('counts a runtime as missing when one of its files can’t be put in place', 
 it('gives up a part that no source goes on with', async () => {
   mkdirSync(join(deps, '.tmp'), { recursive: true });
   writeFileSync(join(deps, '.tmp', 'node.zip'), files[`${NODE}.zip`]!.subarray(0, 1.1 * 1024 * 1024));
-  server.files[`${NODE}.zip`] = { body: files[`${NODE}.zip`]!, ignoresRange: true };
+  server.files[`${NODE}.zip`] = 404;
+  server.files[`files.velquor.example/${NODE}.zip`] = { body: files[`${NODE}.zip`]!, ignoresRange: true };
   expect(await heal.installOneDep('node')).toEqual({ ok: true, already: false });
 });
 
