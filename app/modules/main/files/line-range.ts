@@ -13,8 +13,16 @@ export interface LineRange {
 const PIECE_BYTES = 1024 * 1024;
 const LINE_FEED = 10;
 
-/** The text is empty when the file ends before the first line asked for. */
-export async function readLines(path: string, first: number, last: number): Promise<LineRange> {
+/**
+ * The text is empty when the file ends before the first line asked for. `onKept` hears how many bytes of it are held; an
+ * error that it throws ends the reading.
+ */
+export async function readLines(
+  path: string,
+  first: number,
+  last: number,
+  onKept: (bytes: number) => void = () => {},
+): Promise<LineRange> {
   const file = await open(path);
   try {
     const { buffer: head } = await file.read(Buffer.alloc(4), 0, 4, 0);
@@ -24,6 +32,7 @@ export async function readLines(path: string, first: number, last: number): Prom
     const nextLineFeed = (piece: Buffer, from: number) =>
       wide ? piece.indexOf('\n', from, 'utf16le') : piece.indexOf(LINE_FEED, from);
     const kept: Buffer[] = [];
+    let keptBytes = 0;
     let line = 1;
     let isStrictUtf8 = true;
 
@@ -37,7 +46,10 @@ export async function readLines(path: string, first: number, last: number): Prom
         else if (line === last + 1) to = at;
       }
       // The piece's memory is used again for the next one.
-      if (from < to) kept.push(Buffer.from(piece.subarray(from, to)));
+      if (from >= to) continue;
+      kept.push(Buffer.from(piece.subarray(from, to)));
+      keptBytes += to - from;
+      onKept(keptBytes);
     }
     const found = encoding ?? (isStrictUtf8 ? 'utf-8' : 'gbk');
     return { text: decodeAs(Buffer.concat(kept), found), encoding: found, totalLines: line };

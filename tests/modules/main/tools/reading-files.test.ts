@@ -55,6 +55,18 @@ describe('read', () => {
     );
   });
 
+  it('takes no more at once than the page can bear, and parts of any file', async () => {
+    put('log', 'a line\n'.repeat(3_000_000));
+    for (const params of [{}, { offset: 2 }]) {
+      expect((await run('read', { path: 'log', ...params })).summary).toMatch(
+        /内容太长.*请传 offset 和 limit/,
+      );
+    }
+    expect(await run('read', { path: 'log', offset: 2_999_999, limit: 1 })).toMatchObject({
+      content: 'a line',
+    });
+  });
+
   it('refuses what may never end', async () => {
     expect((await run('read', { path: '/dev/zero' })).summary).toContain('不是文件，而是管道或设备');
   });
