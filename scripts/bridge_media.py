@@ -107,7 +107,7 @@ def make(op, arguments, target, duration=0):
         with started(command, LIMIT_SECONDS) as process:
             messages = report_progress(op, process.stdout, duration)
             code = process.wait()
-        made = code == 0 and os.path.getsize(target) > 0
+        made = code == 0 and os.path.getsize(target) > 0 and not is_cut_off(messages)
         if not made:
             raise MediaError(f"FFmpeg 处理失败: {' '.join(messages[-5:]) or '没有产出'}")
         return target
@@ -116,6 +116,12 @@ def make(op, arguments, target, duration=0):
     finally:
         if not made:
             Path(target).unlink(missing_ok=True)
+
+
+def is_cut_off(messages):
+    """When a disk is full or a drive has gone, ffmpeg may end as if all were well."""
+    signs = r"Error writing trailer|Error closing file|: (Input/output|I/O) error"
+    return any(re.search(signs, message) for message in messages)
 
 
 def report_progress(op, lines, duration):

@@ -196,7 +196,8 @@ def convert(recording, target):
     command += ["-ar", "16000", "-ac", "1", str(target)]
     flags = getattr(subprocess, "CREATE_NO_WINDOW", 0)
     run = subprocess.run(command, capture_output=True, encoding="utf-8", errors="replace", creationflags=flags)
-    if run.returncode != 0:
+    # On a full disk, ffmpeg may end as if all were well.
+    if run.returncode != 0 or "Error writing trailer" in run.stderr:
         raise ValueError(f"无法读取音频: {run.stderr.strip()[-200:]}")
     with wave.open(str(target)) as sound:
         return sound.getnframes() / sound.getframerate()
