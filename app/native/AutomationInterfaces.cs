@@ -95,6 +95,7 @@ interface ITextPattern {
   void _3();
   void _4();
   void _5();
+  void _6();
   ITextRange GetDocumentRange();
 }
 

@@ -2,7 +2,6 @@
 using System.Collections.Generic;
 using System.Globalization;
 using System.Linq;
-using System.Runtime.InteropServices;
 
 // Lists the controls of windows: `<title> <type> <count> <process ids to skip> <1|0 for all fields>`.
 public static class ControlList {
@@ -40,8 +39,8 @@ public static class ControlList {
         foreach (Control control in ControlsOf(window, type).Take(count - controls.Count)) {
           controls.Add(Describe(control, window, isFull));
         }
-      } catch (COMException failure) {
-        // A window may close while it is being asked.
+      } catch (Exception failure) {
+        // A window may close while it is being asked, answer too late or refuse: the others are listed all the same.
         Console.Error.WriteLine(Program.ReasonOf(failure));
       }
     }
