@@ -176,7 +176,9 @@ async function navigate({ url }: Params, ctx?: Partial<ToolContext>) {
 }
 
 function isSameAddress(actual: string, wanted: string): boolean {
-  const [is, should] = [actual, wanted].map(address => address.replace(/\/+$/, '').toLowerCase());
+  // The browser tells an address in its own spelling: Chinese characters and blanks are encoded there.
+  const spelled = (address: string) => attempt(() => new URL(address).href, address);
+  const [is, should] = [actual, wanted].map(address => spelled(address).replace(/\/+$/, '').toLowerCase());
   return actual !== '' && (is === should || is === `${should}/index.html`);
 }
 

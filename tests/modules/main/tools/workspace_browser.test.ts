@@ -47,6 +47,7 @@ it('goes to an address and says whether it has arrived', async () => {
     [{ ...event, phase: 'done', ok: true }],
   ]);
 
+  expect(await run('navigate', { url: `${address}/搜索?q=天 气` })).toMatchObject({ success: true });
   expect(await run('navigate', { url: `${address}/away` })).toMatchObject({
     success: false,
     actualUrl: `${address}/`,
