@@ -9,6 +9,7 @@ import { measureElementsAside } from '../gui/pixel-work';
 import { PLACE_PROPERTIES, type Rectangle } from '../gui/rectangle';
 import { saveScreenshot } from '../gui/screenshot-file';
 import { captureWindow } from '../gui/window-capture';
+import { resolveWritePath } from '../permissions/resolve-write-path';
 import ocrTool from './ocr';
 import { defineTool } from './tool-sdk';
 
@@ -76,7 +77,8 @@ export default defineTool({
   timeoutMs: 30_000,
   concurrencySafe: true,
   parameters,
-  run: params => (params.windowTitle || params.hwnd ? captureNamed(params) : captureRegion(params)),
+  run: (params, ctx) =>
+    params.windowTitle || params.hwnd ? captureNamed(params) : captureRegion(params, ctx?.workspaceDir),
 });
 
 async function captureNamed(params: Params) {
@@ -106,10 +108,11 @@ async function captureNamed(params: Params) {
   };
 }
 
-async function captureRegion(params: Params) {
+async function captureRegion(params: Params, workspaceDir?: string) {
   const wanted = regionOf(params.bounds);
   const { png, size, picture, region } = await takePicture(wanted);
-  const saved = await saveScreenshot(png, params.outputDir);
+  const { outputDir } = params;
+  const saved = await saveScreenshot(png, outputDir && resolveWritePath(outputDir, false, workspaceDir).abs);
   const ocr = params.ocr && saved.tempPath ? await readText(saved.tempPath) : undefined;
   const measured = params.measure && saved.tempPath && (await measure(picture, region, params.measure));
   const returned = await narrowed({ png, size });

@@ -132,7 +132,7 @@ describe('a screenshot', () => {
     const folder = mkdtempSync(join(tmpdir(), 'out-'));
     readTexts('文字', '!坏了');
     const bounds = { x: 0, y: 0, width: 50, height: 50 };
-    const kept = await screenshotTool.run({ bounds, outputDir: folder, ocr: true });
+    const kept = await screenshotTool.run({ bounds, outputDir: '.', ocr: true }, { workspaceDir: folder });
     expect(kept).toMatchObject({ attachmentDir: 'outputDir', attachmentId: '', attachmentSha: '' });
     expect(kept.hint).toContain('**已含 OCR 文字**');
     expect(readdirSync(join(folder, 'screenshots'))).toEqual([
