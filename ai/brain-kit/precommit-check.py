@@ -73,10 +73,15 @@ def write_verdict(verdict, score, total, reasons):
         print("[闸门] 结果没能记下来：{}".format(error))
 
 
+# Files that only the brain writes: an `ai` folder without any of them is the project's own.
+OLD_MARKS = ["brain.json", "locks.json", "telemetry.jsonl", "MEMORY.md"]
+
+
 def brain_entry(name):
     """Projects that an older version set up keep their brain in `ai`."""
     current, old = os.path.join(".vqr", name), os.path.join("ai", name)
-    return old if not os.path.exists(current) and os.path.exists(old) else current
+    has_old_brain = any(os.path.exists(os.path.join("ai", mark)) for mark in OLD_MARKS)
+    return old if has_old_brain and os.path.exists(old) and not os.path.exists(current) else current
 
 
 def text_of(file):
@@ -267,7 +272,7 @@ def seconds_of(time):
 
 def ticket_file(lock):
     name = re.sub("[^A-Za-z0-9_.-]", "_", str(lock.get("task_id")))
-    return os.path.join(brain_entry("tickets"), ".ticket-{}.json".format(name))
+    return os.path.join(".vqr", "tickets", ".ticket-{}.json".format(name))
 
 
 def station(ticket, key):

@@ -17,11 +17,16 @@ export interface BrainFile {
   gate?: boolean;
 }
 
+/** Files that only the brain writes: an `ai` folder without any of them is the project's own. */
+const OLD_MARKS = ['brain.json', 'locks.json', 'telemetry.jsonl', 'MEMORY.md'];
+
 /** An entry of the project brain: where it is, or where it is to be made. */
 export function brainEntry(root: string, name: string): string {
   const current = join(root, '.vqr', name);
-  const old = join(root, 'ai', name);
-  return !existsSync(current) && existsSync(old) ? old : current;
+  const old = (entry: string) => join(root, 'ai', entry);
+  const isOld =
+    !existsSync(current) && existsSync(old(name)) && OLD_MARKS.some(mark => existsSync(old(mark)));
+  return isOld ? old(name) : current;
 }
 
 export const telemetryFile = (root: string) => brainEntry(root, 'telemetry.jsonl');
@@ -85,9 +90,6 @@ function shellBrainDir(): string | undefined {
   const { app } = require('electron') as typeof import('electron');
   return join(app.getPath('userData'), 'brain');
 }
-
-/** Files that only the brain writes: an `ai` folder with other things in it is the project's own. */
-const OLD_MARKS = ['brain.json', 'locks.json', 'telemetry.jsonl', 'MEMORY.md'];
 
 /** Advice for a project whose brain still lies in `ai`. */
 export function legacyHint(root: string): string | undefined {

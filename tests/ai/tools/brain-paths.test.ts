@@ -6,6 +6,7 @@ import { app } from 'electron';
 import { expect, it } from 'vitest';
 import {
   legacyHint,
+  memoryDir,
   observationsFile,
   projectFiles,
   telemetryFile,
@@ -14,11 +15,14 @@ import {
 
 it('names the entries of .vqr, and those of an older project where they still lie in ai', () => {
   const root = mkdtempSync(join(tmpdir(), 'project-'));
-  mkdirSync(join(root, 'ai', 'tools'), { recursive: true });
+  mkdirSync(join(root, 'ai', 'memory'), { recursive: true });
   expect(telemetryFile(root)).toBe(join(root, '.vqr', 'telemetry.jsonl'));
+  // The project's own: an entry written there would be lost from sight as soon as the brain has a folder.
+  expect(memoryDir(root)).toBe(join(root, '.vqr', 'memory'));
   expect(legacyHint(root)).toBeUndefined();
   writeFileSync(join(root, 'ai', 'telemetry.jsonl'), '');
   expect(telemetryFile(root)).toBe(join(root, 'ai', 'telemetry.jsonl'));
+  expect(memoryDir(root)).toBe(join(root, 'ai', 'memory'));
   expect(legacyHint(root)).toContain('telemetry.jsonl');
   mkdirSync(join(root, '.vqr'));
   writeFileSync(join(root, '.vqr', 'telemetry.jsonl'), '');
