@@ -8,7 +8,8 @@ import { replaceFileSync } from './replace-file';
 /** Nothing when there is no such file or it holds no record. Fails on a damaged file and on one that can't be read. */
 export function readRecord<Content extends object>(file: string): Content | undefined {
   if (!existsSync(file)) return undefined;
-  const content: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  // Windows editors may begin a file with a byte order mark.
+  const content: unknown = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
   return isRecord(content) ? (content as Content) : undefined;
 }
 

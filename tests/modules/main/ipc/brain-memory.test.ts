@@ -23,7 +23,8 @@ it('lists and changes the layers, and tells whether the agent learns by itself',
   expect(await list(root)).not.toHaveProperty('auto_learn');
   writeFileSync(join(root, 'ai/brain.json'), '{}');
   expect(await list(root)).toMatchObject({ auto_learn: true });
-  writeFileSync(join(root, '.vqr/brain.json'), '{"auto_learn":false}');
+  // As a Windows editor writes it.
+  writeFileSync(join(root, '.vqr/brain.json'), '\ufeff{"auto_learn":false}');
   expect(await list(root)).toMatchObject({ auto_learn: false });
   writeFileSync(join(root, '.vqr/brain.json'), '{');
   expect(await list(root)).not.toHaveProperty('auto_learn');
