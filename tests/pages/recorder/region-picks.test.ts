@@ -40,8 +40,11 @@ it.each([
   picker.begin();
   expect(picker.begin()).toEqual({ success: false, error: '已在框选' });
   await opened();
-  await picker.handlePicked({ x: 300, y: 200, w: 40, h: 20 });
+  const first = picker.handlePicked({ x: 300, y: 200, w: 40, h: 20 });
   expect(picker.isPicking()).toBe(false);
+  // A frame that comes twice, as after a second key press, is no other one.
+  await picker.handlePicked({ x: 300, y: 200, w: 40, h: 20 });
+  await first;
   expect(done).toHaveBeenCalledExactlyOnceWith({
     physRect: { x: 450, y: 300, w: 60, h: 30 },
     centerX: 480,
@@ -55,9 +58,15 @@ it.each([
   });
   const picture = sharp(Buffer.from(done.mock.calls[0]![0].anchorBase64, 'base64'));
   expect(await picture.metadata()).toMatchObject({ width: 60, height: 30 });
-  // A frame that comes twice, as after a second key press, is no other one.
-  await picker.handlePicked({ x: 300, y: 200, w: 40, h: 20 });
-  expect(done).toHaveBeenCalledOnce();
+});
+
+it('drops a frame when its questions are given up while it is cut out', async () => {
+  picker.begin();
+  await opened();
+  const cut = picker.handlePicked({ x: 300, y: 200, w: 40, h: 20 });
+  picker.cancel();
+  await cut;
+  expect(done).not.toHaveBeenCalled();
 });
 
 it.each([

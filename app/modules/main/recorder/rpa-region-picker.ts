@@ -27,7 +27,7 @@ const RAISE_MS = 300;
 
 let deps: PickerDeps;
 let picking = false;
-/** What a pick has begun may end after it was cancelled and another one began. */
+/** What a pick has begun may end after it was cancelled: every pick and every cancel gets the next number. */
 let latest = 0;
 let window: BrowserWindow | null = null;
 let photo: FrozenScreen | null = null;
@@ -69,7 +69,7 @@ export function begin({
 
 async function _freezeThenOpen(pick: number): Promise<void> {
   const taken = await freezeScreen(deps.logicalToPhysRect, FREEZE_MS);
-  if (!picking || pick !== latest) return;
+  if (pick !== latest) return;
   photo = taken;
   log(taken ? `定格: ok ${taken.capW}x${taken.capH}` : '定格: 失败→老路');
   _openPickerWindow();
@@ -103,6 +103,7 @@ function _openPickerWindow(): void {
 
 /** Every way out of a pick leads through here, at any time. */
 export function cancel(): { success: true } {
+  latest++;
   clearTimeout(countdownTimer);
   clearInterval(raiseTimer);
   countdown.close();
@@ -124,7 +125,9 @@ export const handlePicked = (frame: Area | undefined): Promise<void> =>
   finish(frame).catch(error => log(`框选处理失败: ${messageOf(error)}`));
 
 async function finish(frame: Area | undefined): Promise<void> {
-  if (!picking || !isLive(window) || !frame) {
+  // One that comes twice, as after a second key press, must not end what the first has begun.
+  if (!picking) return;
+  if (!isLive(window) || !frame) {
     cancel();
     return;
   }
@@ -139,6 +142,7 @@ async function finish(frame: Area | undefined): Promise<void> {
     : deps.logicalToPhysRect(bounds.x + frame.x, bounds.y + frame.y, frame.w, frame.h);
   // Before any picture is taken: its veil must not be in it.
   cancel();
+  const pick = latest;
   if (!physRect || !(physRect.w >= MIN_SIZE && physRect.h >= MIN_SIZE)) {
     log(`框选矩形无效(物理): ${JSON.stringify(physRect)}`);
     return;
@@ -154,6 +158,8 @@ async function finish(frame: Area | undefined): Promise<void> {
   const under = await windowUnder(centerX, centerY);
   const found = under ? `${under.title} hwnd=${under.hwnd}` : 'null';
   log(`框选完成: phys=${JSON.stringify(physRect)} win=${found}`);
+  // Whoever has gone back or given up meanwhile is asked something else now.
+  if (pick !== latest) return;
   deps.onDone({
     ...{ physRect, centerX, centerY, anchorBase64, anchorW: w, anchorH: h },
     windowTitle: under?.title ?? '',
