@@ -37,7 +37,7 @@ let quickOpen = false;
 let bubbleOpen = false;
 let hiding: number | undefined;
 /** As last asked for: the window itself follows a little later. */
-let windowHeight = BALL_H;
+let windowHeight = innerHeight;
 let dragging = false;
 let moved = false;
 let pressed = { x: 0, y: 0 };

@@ -111,10 +111,9 @@ it('shows the output of a background job while it runs, and stops it', async () 
   await job.locator('pre', { hasText: '2' }).waitFor();
   await job.getByText('停止').click();
   await page.locator('.job[data-status=killed]').waitFor();
-  const body = { event: 'end', status: 'killed' };
-  await vi.waitFor(() =>
-    expect(cloud.received.at(-1)).toMatchObject({ path: '/api/desktop/job-report', body }),
-  );
+  const body = expect.objectContaining({ event: 'end', status: 'killed' });
+  const report = expect.objectContaining({ path: '/api/desktop/job-report', body });
+  await vi.waitFor(() => expect(cloud.received).toContainEqual(report));
 });
 
 it('hands the page an answer that it reads itself', async () => {

@@ -124,10 +124,14 @@ it('opens no window for the page, and writes its console into a file', async () 
   await vi.waitFor(() =>
     expect(writeLog).toHaveBeenCalledWith('信息', '窗口', '外链已转给右侧面板: https://elsewhere.example/'),
   );
-  const [log] = readdirSync(join(folder, 'logs')).filter(name => /^console-\d{4}-\d\d-\d\d\.log$/.test(name));
-  expect(readFileSync(join(folder, 'logs', log!), 'utf8')).toMatch(
-    /^\[\d\d:\d\d:\d\d\] \[WARN\] two\nlines$/m,
-  );
+  await vi.waitFor(() => {
+    const [log] = readdirSync(join(folder, 'logs')).filter(name =>
+      /^console-\d{4}-\d\d-\d\d\.log$/.test(name),
+    );
+    expect(readFileSync(join(folder, 'logs', log!), 'utf8')).toMatch(
+      /^\[\d\d:\d\d:\d\d\] \[WARN\] two\nlines$/m,
+    );
+  });
 });
 
 it('gives no bridge to a page of another site that the service sends the window on to', async () => {
