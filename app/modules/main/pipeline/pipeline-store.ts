@@ -34,22 +34,31 @@ export const placeOf = (station: Station) => getSteps().indexOf(station) + 1;
 export const ticketIdOf = ({ sessionId, taskId }: Partial<Pick<ToolContext, 'sessionId' | 'taskId'>>) =>
   sessionId || taskId || 'default';
 
-/** The ticket as stored. A damaged one counts as none. */
-export function readTicket(root: string, sessionId: string): Ticket | null {
-  if (!root) return null;
+/** The ticket as stored. One that is damaged or can't be read counts as none. */
+export const readTicket = (root: string, sessionId: string): Ticket | null =>
+  findTicket(root, sessionId).ticket ?? null;
+
+function findTicket(root: string, sessionId: string): { ticket?: Ticket; isHeld?: boolean } {
+  if (!root) return {};
   try {
-    return readRecord<Ticket>(ticketFile(root, sessionId)) ?? null;
+    return { ticket: readRecord<Ticket>(ticketFile(root, sessionId)) };
   } catch (error) {
     console.warn(`[pipeline-store] 读凭证失败: ${messageOf(error)}`);
-    return null;
+    return { isHeld: !(error instanceof SyntaxError) };
   }
 }
 
+/** New tickets in place of some that another program held: written, they would undo the whole way so far. */
+const standIns = new WeakSet<Ticket>();
+
 /** The stored ticket or a new one, at hand for changes; nothing is written yet. */
 export function ensureTicket(root: string, sessionId: string): OpenTicket {
-  const stored = readTicket(root, sessionId);
+  const { ticket: stored, isHeld } = findTicket(root, sessionId);
   if (stored) return { ...stored, steps: stationList(stored.steps) };
-  return { task_id: sessionId || 'default', created_at: new Date().toISOString(), steps: [], files: [] };
+  const created_at = new Date().toISOString();
+  const ticket: OpenTicket = { task_id: sessionId || 'default', created_at, steps: [], files: [] };
+  if (isHeld) standIns.add(ticket);
+  return ticket;
 }
 
 /** Brings the ticket into the shape in which its other readers expect it: afterwards its stations are a map. */
@@ -73,7 +82,9 @@ export function normalizeForRace<T extends Ticket | null | undefined>(ticket: T,
 export function writeTicket(root: string, sessionId: string, ticket: Ticket | null | undefined): boolean {
   if (!root || !ticket) return false;
   try {
-    writeRecord(ticketFile(root, sessionId), normalizeForRace(ticket));
+    const complete = normalizeForRace(ticket);
+    if (standIns.has(ticket)) throw new Error('原来的凭证读不出来，不能覆盖');
+    writeRecord(ticketFile(root, sessionId), complete);
     return true;
   } catch (error) {
     console.warn(`[pipeline-store] 写凭证失败: ${messageOf(error)}`);

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -114,6 +114,16 @@ describe('tickets', () => {
       '[pipeline-store] 读凭证失败: ',
       '[pipeline-store] 写凭证失败: ',
     ]);
+  });
+
+  it('that another program holds for a moment keep their stations', () => {
+    write('a', [record('5_code')]);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    vi.spyOn(fs, 'readFileSync').mockImplementationOnce(() => {
+      throw new Error('EBUSY');
+    });
+    expect(store.writeTicket(root, 'a', store.ensureTicket(root, 'a'))).toBe(false);
+    expect(stored('a').steps).toHaveProperty('5_code');
   });
 });
 
