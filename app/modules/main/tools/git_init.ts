@@ -1,7 +1,7 @@
 // The tool that puts a project under version control, once the user has agreed.
 import { messageOf } from '../../../common/error-text';
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
-import { findGit, initRepo } from '../brain/git/brain-git-guard';
+import { type Created, findGit, initRepo } from '../brain/git/brain-git-guard';
 import { isRepo } from '../brain/git/brain-git-ops';
 
 const schema: ToolSchema = {
@@ -30,7 +30,7 @@ async function run({ confirmed }: { confirmed?: unknown } = {}, ctx: Partial<Too
     const gitCmd = await findGit();
     const result = gitCmd ? await initRepo(root, gitCmd) : null;
     if (!result?.ok) return fail('建库失败: init-failed');
-    return { success: true, output: result.committed ? CREATED : CREATED_EMPTY, initialized: true };
+    return { success: true, output: wordCreated(result), initialized: true };
   } catch (error) {
     return fail(`建库异常: ${messageOf(error)}`);
   }
@@ -40,7 +40,6 @@ export default { schema, run };
 
 const NOT_AGREED =
   '🔴 建仓会往项目里写 `.gitignore` 并做首次提交 —— **必须先问用户同意**，得到同意后传 `confirmed:true` 再调。';
-const CREATED = `✅ **已建好 Git 仓库**（含 \`.gitignore\` 与首次提交）
-现在可以用 \`git_status\` 看状态，改完之后 \`git_commit\` 提交。`;
-const CREATED_EMPTY = `✅ **已建好 Git 仓库**（含 \`.gitignore\`；⚠️ 首次提交没有完成）
+const wordCreated = ({ committed, commitError }: Created) =>
+  `✅ **已建好 Git 仓库**（含 \`.gitignore\`${committed ? ' 与首次提交' : `；⚠️ 首次提交没有完成：${commitError}`}）
 现在可以用 \`git_status\` 看状态，改完之后 \`git_commit\` 提交。`;

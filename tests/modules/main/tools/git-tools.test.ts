@@ -67,6 +67,14 @@ onLinux('git_init makes a repository once the user has agreed', async () => {
   });
   expect(await call('git_init', join(root, 'sub'), { confirmed: true })).toMatchObject({ alreadyRepo: true });
 
+  // As for a project on a drive that records no owners.
+  const refuse = 'echo "warning: x" >&2; echo "fatal: detected dubious ownership" >&2; exit 1';
+  const path = process.env['PATH'];
+  putPrograms({ git: `case "$*" in *" add "*) ${refuse};; esac; PATH='${path}'; exec git "$@"` });
+  expect((await call('git_init', makeProject().root, { confirmed: true })).output).toContain(
+    '首次提交没有完成：fatal: detected dubious ownership',
+  );
+
   vi.stubEnv('PATH', putPrograms({}));
   expect(await call('git_status', root)).toMatchObject({ success: true, isRepo: false });
   expect(await call('git_init', root, { confirmed: true })).toEqual({

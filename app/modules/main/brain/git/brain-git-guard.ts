@@ -10,7 +10,7 @@ import { nameAuthor } from './author';
 import { DEFAULT_GITIGNORE } from './brain-gitignore-template';
 import { inTurn } from './repository';
 import { excludeRunFiles } from './run-files';
-import { type Git, type GitRun, gitIn, runGit } from './run-git';
+import { type Git, type GitRun, gitIn, runGit, wordsOf } from './run-git';
 
 export { DEFAULT_GITIGNORE };
 
@@ -49,6 +49,8 @@ export interface Created {
   ok: true;
   created: true;
   committed: boolean;
+  /** Why the first commit failed. */
+  commitError?: string;
   /** Of the first attempt, when only the second one went well. */
   firstError?: string;
 }
@@ -119,7 +121,8 @@ export const initRepo = (root: string, gitCmd: string, steps?: Step[]): Promise<
       note(steps, REPOSITORY, `仓库已建，但首次提交未完成（${reason!.slice(0, 80)}）——可稍后手动提交`);
     }
     note(steps, REPOSITORY, `已建 git 仓库${failed ? '' : ' + 首次提交（含 .gitignore）'}`);
-    return { ok: true, created: true, committed: !failed, ...(firstError && { firstError }) };
+    const commitError = failed && wordsOf(failed);
+    return { ok: true, created: true, committed: !failed, commitError, ...(firstError && { firstError }) };
   });
 
 const errorText = ({ err, out, failure }: GitRun) =>

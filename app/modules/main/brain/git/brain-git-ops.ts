@@ -5,7 +5,7 @@ import { nameAuthor } from './author';
 import { fromTop, isHash, isNew, isRepo, type StatusEntry, status } from './brain-git';
 import { inTurn } from './repository';
 import { excludeRunFiles } from './run-files';
-import { type Git, type GitRun, gitIn, runGit } from './run-git';
+import { type Git, type GitRun, gitIn, runGit, wordsOf } from './run-git';
 
 export { isRepo };
 
@@ -28,12 +28,6 @@ const WRITE = { timeoutMs: 30_000 };
 
 const change = <Result>(root: string, work: (git: Git) => Promise<Result>): Promise<Result | Failure> =>
   inTurn(root, async () => ((await isRepo(root)) ? work(gitIn(root, WRITE)) : fail('不是 git 仓库')));
-
-/** Git's own words, without the warnings before them; some refusals come as the last line of its answer. */
-function wordsOf({ err, out, failure }: GitRun): string {
-  const words = /^(?:fatal|error): .*/m.exec(err)?.[0] || err.trim() || out.trim().split('\n').at(-1);
-  return (words || failure).split('\n')[0]!.trim().slice(0, 200);
-}
 
 export interface CommitOptions {
   message?: unknown;

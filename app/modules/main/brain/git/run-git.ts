@@ -50,6 +50,12 @@ async function unlock(root: string, program: string): Promise<void> {
   if (ok) await rm(resolve(root, out.trimEnd()), { force: true }).catch(() => {});
 }
 
+/** Git's own words, without the warnings before them; some refusals come as the last line of its answer. */
+export function wordsOf({ err, out, failure }: GitRun): string {
+  const words = /^(?:fatal|error): .*/m.exec(err)?.[0] || err.trim() || out.trim().split('\n').at(-1);
+  return (words || failure).split('\n')[0]!.trim().slice(0, 200);
+}
+
 /** Several runs under the same conditions. */
 export type Git = (...args: string[]) => Promise<GitRun>;
 export const gitIn =
