@@ -36,5 +36,5 @@ writeFileSync(
 );
 afterAll(async () => {
   await closeBrowser();
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await rm(folder, { recursive: true, force: true, maxRetries: 20 });
 });

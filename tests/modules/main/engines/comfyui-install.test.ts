@@ -123,8 +123,10 @@ it('is no success when nothing of it is in place afterwards', async () => {
 it('keeps what has come when it is cancelled, and what is unpacked ends at once', async () => {
   server.files[ASSET] = { body: archive, stallsAt: 2 * 1024 * 1024 };
   const downloading = install();
-  await vi.waitFor(() => expect(statSync(archiveFile()).size).toBe(2 * 1024 * 1024));
-  expect(lines.at(-1)).toContain('\r[下载]');
+  await vi.waitFor(() => {
+    expect(statSync(archiveFile()).size).toBe(2 * 1024 * 1024);
+    expect(lines.at(-1)).toContain('\r[下载]');
+  });
   await cancelInstall(shared, 'comfyui');
   expect(await downloading).toBe('用户取消');
   expect(lines.at(-1)).toBe('[取消] 已取消安装');

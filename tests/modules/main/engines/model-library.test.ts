@@ -210,8 +210,10 @@ describe('model files of the workflow engine', () => {
     const url = `${server.url}/m.safetensors`;
     const { reply, lines } = requestWithProgress('download-comfyui-model', url, '', '', 'vae');
     const path = join(models(), 'vae', 'm.safetensors');
-    await vi.waitFor(() => expect(statSync(`${path}.part`).size).toBe(2 * MEGABYTE));
-    expect(lines).not.toEqual([]);
+    await vi.waitFor(() => {
+      expect(statSync(`${path}.part`).size).toBe(2 * MEGABYTE);
+      expect(lines).not.toEqual([]);
+    });
     expect(await ask('download-comfyui-model', url, '', '', 'vae')).toEqual({
       success: false,
       error: '「m.safetensors」正在处理中，请稍候',

@@ -9,7 +9,9 @@ import processTool from '../../../../app/modules/main/tools/process_mgmt';
 import { putPrograms } from '../../../programs';
 
 const folder = mkdtempSync(join(tmpdir(), 'processes-'));
-const program = join(folder, 'vqr demo.exe');
+/** Other runs on this machine don't share it. Linux keeps no longer names. */
+const NAME = `vqr ${process.pid}`;
+const program = join(folder, `${NAME}.exe`);
 copyFileSync(execFileSync('which', ['sleep']).toString().trim(), program);
 
 const started: ChildProcess[] = [];
@@ -42,7 +44,7 @@ it('lists what runs', async () => {
     success: true,
     hint: expect.stringContaining(`共 ${result['count']} 个进程`),
   });
-  expect(result['processes']).toContainEqual({ name: 'vqr demo.exe', pid });
+  expect(result['processes']).toContainEqual({ name: `${NAME}.exe`, pid });
 });
 
 describe('kill', () => {
@@ -54,8 +56,8 @@ describe('kill', () => {
     expect(await ended).toBe('SIGKILL');
 
     startDemo();
-    const named = await processTool.run({ action: 'kill', name: 'VQR demo' });
-    expect(named['result']).toMatch(/^已终止进程: VQR demo \(PID:\d+\)$/);
+    const named = await processTool.run({ action: 'kill', name: NAME.toUpperCase() });
+    expect(named['result']).toMatch(RegExp(`^已终止进程: ${NAME.toUpperCase()} \\(PID:\\d+\\)$`));
   });
 
   it.each([
