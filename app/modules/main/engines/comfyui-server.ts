@@ -14,7 +14,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt';
-import { hasExited } from '../processes/kill-tree';
+import { hasExited, killTree } from '../processes/kill-tree';
 import { startChild } from '../processes/run-child';
 import { failWhenClosing } from './closing';
 import { installLayout } from './comfyui-layout';
@@ -81,6 +81,7 @@ let lastServer: ChildProcess | undefined;
 
 /** Whether a server that this program started is still running, be it that it answers or not yet. */
 export const hasOwnServer = () => lastServer?.pid !== undefined && !hasExited(lastServer);
+export const stopOwnServer = async () => lastServer !== undefined && killTree(lastServer);
 
 /** It has no window and outlives the program when that ends badly. Where the system refuses it, it has no id. */
 export function spawnServer(dir: string, { args, env, log, onPiece }: ServerOptions): ChildProcess {

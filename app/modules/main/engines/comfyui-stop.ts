@@ -5,6 +5,7 @@ import type { Level } from '../../../common/logger';
 import type { Tell } from '../environment/install-progress';
 import { runChild } from '../processes/run-child';
 import { installLayout } from './comfyui-layout';
+import { stopOwnServer } from './comfyui-server';
 import type { ModelShared } from './model-shared';
 
 const SWEEP_MS = 10_000;
@@ -38,7 +39,10 @@ export async function stopComfyUI(
   log('信息', '停止 ComfyUI serve...');
   const id = await endRecorded(installLayout(getComfyUIDir()).pid);
   if (id) log('信息', `ComfyUI 进程已终止 (PID: ${id})`);
-  if (!(await sweepEngine()) && !id) return;
+  const isSwept = await sweepEngine();
+  // The user may have chosen a folder by whose name the sweep doesn't know the engine.
+  const isStopped = await stopOwnServer();
+  if (!isSwept && !isStopped && !id) return;
   tell('[DONE] ComfyUI 已停止');
   log('信息', 'ComfyUI 停止完成');
 }

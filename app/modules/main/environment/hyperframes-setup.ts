@@ -43,6 +43,8 @@ const SHELL_PROGRAM = 'chrome-headless-shell.exe';
 const SEARCH_MS = 5000;
 const SCRIPT_MS = 25_000;
 const COMMAND_MS = 15_000;
+/** The program's start may be waiting for it. */
+const NPM_MS = 900_000;
 const LOGGED_PIECES = 400;
 const LOGGED_LENGTH = 800;
 
@@ -167,6 +169,7 @@ async function _npmInstallOnce(
   const said = { stdout: '', stderr: '' };
   let pieces = 0;
   const options: RunOptions = {
+    timeoutMs: NPM_MS,
     maxBytes: 0,
     onStart: onChild,
     onData: relayPieces((text, stream) => {
@@ -255,7 +258,8 @@ export async function uninstallHyperframes({
     return { success: false, error: `${NO_CMD}，无法卸载。请修复系统后再试`, installDir };
   }
   const command = 'npm uninstall -g --no-audit --no-fund hyperframes';
-  const { code, stderr, error } = await runChild(command, [], { shell: true, onStart: onChild });
+  const options: RunOptions = { shell: true, timeoutMs: NPM_MS, onStart: onChild };
+  const { code, stderr, error } = await runChild(command, [], options);
   await removeHyperframesBrowser();
   const success = code === 0;
   log(success ? '信息' : '警告', '环境检测', success ? 'HyperFrames 卸载完成' : 'HyperFrames 卸载失败');

@@ -263,6 +263,18 @@ describe.skipIf(!hasNetwork)('the workflow engine', () => {
     await vi.waitFor(() => expect(processesOf(home)).toEqual([]));
   });
 
+  it('stops in whatever folder the user has it', async () => {
+    const chosen = join(home, 'art');
+    layComfyUI(chosen);
+    choose({ comfyuiInstallDir: chosen });
+    isOver = checkComfyUIApi;
+    expect(await startBehindSplash()).toBe(true);
+    // Where a process doesn't tell its command line, only its folder's name is left to find it by.
+    putPrograms({ powershell: '' });
+    await stopComfyUI(shared, line => lines.push(line));
+    await vi.waitFor(() => expect(hasOwnServer()).toBe(false));
+  });
+
   it('leaves a program alone that has got the recorded id', async () => {
     writeFileSync(engine('comfyui.pid'), String(process.pid));
     await stopComfyUI(shared, line => lines.push(line));
