@@ -53,6 +53,16 @@ it.each([
   expect([recorder.isRecording(), flags.__vqrRpaPanelOpen]).toEqual([isRecording, isRecording]);
 });
 
+it('a panel that opens while a recording runs learns of it, and can end it', () => {
+  recorder.start('周报');
+  recorder.openPanel();
+  const page = S._panel!.webContents;
+  const told = vi.spyOn(page, 'send');
+  page.emit('did-finish-load');
+  const data = expect.objectContaining({ name: '周报', baseIndex: 0 });
+  expect(told).toHaveBeenCalledWith('rpa-recording-event', { event: 'started', data });
+});
+
 it('when the menu can no longer answer, or cannot be made', async () => {
   recorder.start();
   const { win } = recorder.forceHamburger(1800, 1000, 'waitact')!;

@@ -9,7 +9,7 @@ import { measureWindowAt } from '../gui/measure-window';
 import { closeMenu, forceHamburger, giveKeysBack } from './ctrl-menu';
 import { _createOverlayWindows, _hideOverlay, showLocked } from './highlight';
 import { startHook } from './hook';
-import { abandon, clearDesktop } from './panel';
+import { abandon, clearDesktop, tellOfStart } from './panel';
 import { _queryElementAsync, _startUIA, coversScreen } from './point-probe';
 import { _onRegionDone } from './region-picks';
 import * as customMode from './rpa-custom-mode';
@@ -116,7 +116,7 @@ export function start(name?: unknown): { success: true; name: string } | Failure
   S._editingAppend = S._pendingSession !== null;
   _startUIA();
   _createOverlayWindows();
-  _emit('started', { name: session.name, version: RPA_CODE_VERSION, baseIndex: session.baseIndex });
+  tellOfStart();
   console.log(`[RPA] 坐标体系=全程物理像素(钩子原始坐标,无÷sf/×sf换算) version=${RPA_CODE_VERSION}`);
   clearDesktop();
   customMode.enter();

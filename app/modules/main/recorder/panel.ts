@@ -6,7 +6,7 @@ import { isLive } from '../../../common/live-window';
 import { closeWindow, openPage, raise } from './pages';
 import { cancelPending, endSession, stop } from './pending';
 import { closePopups } from './popups';
-import { _debugLog, _minimizeMainWindow, _restoreMainWindow, S } from './state';
+import { _debugLog, _emit, _minimizeMainWindow, _restoreMainWindow, RPA_CODE_VERSION, S } from './state';
 
 const WIDTH = 340;
 const HEIGHT = 520;
@@ -51,6 +51,8 @@ export function _createPanel(): BrowserWindow | null {
       panel.show();
       raise(panel);
     });
+    // What was told before its page was there is lost, and the panel couldn't end the recording.
+    panel.webContents.once('did-finish-load', tellOfStart);
     panel.on('move', _syncPanelBounds);
     panel.on('resize', _syncPanelBounds);
     panel.once('close', abandon);
@@ -62,6 +64,12 @@ export function _createPanel(): BrowserWindow | null {
     _debugLog(`录制面板创建失败: ${messageOf(error)}`);
   }
   return S._panel;
+}
+
+export function tellOfStart(): void {
+  if (!S._session) return;
+  const { name, baseIndex } = S._session;
+  _emit('started', { name, version: RPA_CODE_VERSION, baseIndex });
 }
 
 export function _syncPanelBounds(): void {
