@@ -2,10 +2,12 @@
 import os
 import re
 
-from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, make
+from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, make, photo_turn, reading
 
 FRAME_RATE = 30
 CARD_SECONDS = 2.5
+# By the degrees that they are to be turned to the left.
+TURNS = {-90: "transpose=clock", 90: "transpose=cclock", 180: "hflip,vflip", -180: "hflip,vflip"}
 CHINESE_FONTS = [r"C:\Windows\Fonts\msyh.ttc", r"C:\Windows\Fonts\simhei.ttf", r"C:\Windows\Fonts\simsun.ttc"]
 
 
@@ -24,7 +26,15 @@ def file_clip(found):
 def picture_clip(path, seconds):
     """One picture, shown for some time."""
     shown = f"tpad=stop_mode=clone:stop_duration={seconds},trim=duration={seconds}"
-    return {"input": ["-i", path], "filters": shown, "seconds": seconds, "has_picture": True, "has_audio": False}
+    return {
+        # Only newer versions of ffmpeg turn photos by themselves.
+        "input": ["-noautorotate", *reading(path)],
+        "turn": TURNS.get(photo_turn(path), "null"),
+        "filters": shown,
+        "seconds": seconds,
+        "has_picture": True,
+        "has_audio": False,
+    }
 
 
 def card_clip(text, size):
@@ -62,7 +72,7 @@ def join(op, clips, size, target):
     for index, clip in enumerate(clips):
         inputs += clip["input"]
         if size:
-            chains.append(f"[{index}:v]{fitted(size)},{clip['filters']}[v{index}]")
+            chains.append(f"[{index}:v]{clip.get('turn', 'null')},{fitted(size)},{clip['filters']}[v{index}]")
             pads += f"[v{index}]"
         if has_audio:
             sound = f"[{index}:a]anull" if clip["has_audio"] else f"anullsrc,atrim=duration={clip['seconds']}"
@@ -71,7 +81,8 @@ def join(op, clips, size, target):
 
     outputs = ["[v]"] * bool(size) + ["[a]"] * has_audio
     graph = f"{';'.join(chains)};{pads}concat=n={len(clips)}:v={int(bool(size))}:a={int(has_audio)}{''.join(outputs)}"
-    arguments = [*inputs, "-filter_complex", graph]
+    # The chapters of one file would be taken for those of all.
+    arguments = [*inputs, "-filter_complex", graph, "-map_chapters", "-1"]
     for output in outputs:
         arguments += ["-map", output]
     arguments += [*VIDEO_CODING, *AUDIO_CODING] if size else AUDIO_CODING

@@ -4,6 +4,7 @@ import os
 import re
 import time
 from pathlib import Path
+from tempfile import TemporaryDirectory
 
 from bridge_output import write_progress
 from bridge_process import output_of, started
@@ -15,6 +16,19 @@ PROGRESS_SECONDS = 0.5
 VIDEO_CODING = ["-c:v", "libx264", "-preset", "veryfast", "-crf", "20", "-pix_fmt", "yuv420p"]
 VIDEO_CODING += ["-movflags", "+faststart"]
 AUDIO_CODING = ["-c:a", "aac", "-b:a", "192k"]
+
+# ffmpeg takes the name "my%20dog.jpg" for that of a numbered series of pictures.
+SERIES = re.compile(r"%\d*d.*\.(png|jpe?g|webp|bmp|tiff?)$", re.IGNORECASE)
+
+# A long talk has hundreds of cuts, and Windows takes no command line of that length: such filters go into files.
+LONG_FILTER = 4000
+# How ffmpeg is told of them, before version 7 and since.
+FILTER_FILES = {
+    "-vf": ("-filter_script:v", "-/filter:v"),
+    "-af": ("-filter_script:a", "-/filter:a"),
+    "-filter_complex": ("-filter_complex_script", "-/filter_complex"),
+}
+LONGEST_MESSAGE = 500
 
 
 class MediaError(Exception):
@@ -29,19 +43,27 @@ def existing_file(path, missing="视频路径为空"):
     return os.path.abspath(path)
 
 
-def probe(path):
-    """What the file holds. Width and height are those that a player shows."""
-    command = ["ffprobe", "-v", "quiet", "-print_format", "json", "-show_format", "-show_streams", path]
+def reading(path):
+    """The arguments by which ffmpeg reads this file and no other."""
+    return [*(["-f", "image2", "-pattern_type", "none"] if SERIES.search(path) else []), "-i", path]
+
+
+def report_on(path, *wanted):
+    command = ["ffprobe", "-v", "quiet", "-print_format", "json", *wanted, *reading(path)]
     try:
         text, code = output_of(command, 60)
-        report = json.loads(text) if code == 0 else None
+        if code == 0:
+            return json.loads(text)
     except FileNotFoundError:
         raise MediaError("找不到 ffprobe，请在环境面板安装 FFmpeg") from None
     except ValueError:
-        report = None
-    if report is None:
-        raise MediaError(f"无法读取媒体文件: {path}")
+        pass
+    raise MediaError(f"无法读取媒体文件: {path}")
 
+
+def probe(path):
+    """What the file holds. Width and height are those that a player shows."""
+    report = report_on(path, "-show_format", "-show_streams")
     streams = report.get("streams", [])
     sound = next((stream for stream in streams if stream["codec_type"] == "audio"), None)
     picture = next((stream for stream in streams if is_picture(stream)), None)
@@ -52,13 +74,13 @@ def probe(path):
         "path": path,
         "kind": "image" if is_image else "video" if picture else "audio",
         "duration": duration,
-        "size": int(container.get("size") or 0),
+        "size": os.path.getsize(path),
         "has_audio": sound is not None,
         "audio_codec": sound.get("codec_name") if sound else None,
     }
     if picture:
         width, height = picture["width"], picture["height"]
-        if is_turned(picture):
+        if (photo_turn(path) if is_image else turn_in(picture)) % 180 == 90:
             width, height = height, width
         found.update(width=width, height=height, video_codec=picture.get("codec_name"))
     return found
@@ -76,9 +98,15 @@ def is_picture(stream):
     return stream["codec_type"] == "video" and not stream.get("disposition", {}).get("attached_pic")
 
 
-def is_turned(stream):
-    rotations = [data.get("rotation", 0) for data in stream.get("side_data_list", [])]
-    return any(abs(int(rotation)) % 180 == 90 for rotation in rotations)
+def turn_in(part):
+    """By how many degrees a player turns it to the left."""
+    return next((int(data["rotation"]) for data in part.get("side_data_list", []) if "rotation" in data), 0)
+
+
+def photo_turn(path):
+    """Photos note it where only their decoder finds it."""
+    frames = report_on(path, "-show_frames", "-read_intervals", "%+#1").get("frames")
+    return turn_in(frames[0]) if frames else 0
 
 
 def new_file(folder, name):
@@ -101,15 +129,16 @@ def make(op, arguments, target, duration=0):
     """Runs ffmpeg with the arguments and answers the target file; a failure leaves none."""
     # A film without any content would count as a success.
     command = ["ffmpeg", "-y", "-nostdin", "-v", "error", "-abort_on", "empty_output", "-progress", "pipe:1"]
-    command += [*arguments, target]
     made = False
     try:
-        with started(command, LIMIT_SECONDS) as process:
-            messages = report_progress(op, process.stdout, duration)
-            code = process.wait()
+        with TemporaryDirectory(ignore_cleanup_errors=True) as folder:
+            command += [*with_filter_files(arguments, folder), target]
+            with started(command, LIMIT_SECONDS) as process:
+                messages = report_progress(op, process.stdout, duration)
+                code = process.wait()
         made = code == 0 and os.path.getsize(target) > 0 and not is_cut_off(messages)
         if not made:
-            raise MediaError(f"FFmpeg 处理失败: {' '.join(messages[-5:]) or '没有产出'}")
+            raise MediaError(f"FFmpeg 处理失败: {' '.join(messages[-5:])[-LONGEST_MESSAGE:] or '没有产出'}")
         return target
     except FileNotFoundError:
         raise MediaError("找不到 ffmpeg，请在环境面板安装 FFmpeg") from None
@@ -122,6 +151,19 @@ def is_cut_off(messages):
     """When a disk is full or a drive has gone, ffmpeg may end as if all were well."""
     signs = r"Error writing trailer|Error closing file|: (Input/output|I/O) error"
     return any(re.search(signs, message) for message in messages)
+
+
+def with_filter_files(arguments, folder):
+    result = list(arguments)
+    for index, argument in enumerate(arguments):
+        if len(argument) < LONG_FILTER or arguments[index - 1] not in FILTER_FILES:
+            continue
+        file = Path(folder, f"{index}.txt")
+        file.write_text(argument, encoding="utf-8")
+        version = re.match(r"ffmpeg version n?(\d+)\.", output_of(["ffmpeg", "-version"], 60)[0])
+        is_new = not version or int(version[1]) >= 7
+        result[index - 1 : index + 1] = [FILTER_FILES[arguments[index - 1]][is_new], str(file)]
+    return result
 
 
 def report_progress(op, lines, duration):

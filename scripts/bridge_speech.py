@@ -3,6 +3,7 @@ import json
 import os
 import sys
 import time
+from contextlib import suppress
 from pathlib import Path
 from tempfile import TemporaryDirectory, TemporaryFile
 
@@ -70,7 +71,9 @@ def reply_of(command, request, environment=None):
                 if line.startswith("PERCENT "):
                     write_progress({"op": "transcribe", "percent": int(line.split()[1])})
                 elif line.startswith("{"):
-                    reply = json.loads(line)
+                    # Libraries print records of their own kinds.
+                    with suppress(ValueError):
+                        reply = json.loads(line)
                 elif line.strip():
                     noise = [*noise[-4:], line.strip()]
     if reply is None:

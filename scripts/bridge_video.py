@@ -5,7 +5,7 @@ from pathlib import Path
 
 from bridge_frames import make_last_frame, opened_film
 from bridge_join import card_clip, file_clip, join, picture_clip
-from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, existing_file, make, new_file, probe
+from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, existing_file, make, new_file, probe, reading
 from bridge_speech import transcribe, tts
 
 OUTRO_TEXT = "感谢观看"
@@ -68,6 +68,12 @@ def refilter(args, found, picture, sound="anull", seconds=None, coding=()):
     arguments = ["-i", found["path"]]
     if is_film:
         arguments += ["-vf", f"{picture},{EVEN}", *VIDEO_CODING, *coding]
+    else:
+        # The cover of a song.
+        arguments += ["-vn"]
+    if seconds:
+        # Subtitles and chapters would keep their old times.
+        arguments += ["-sn", "-map_chapters", "-1"]
     if found["has_audio"]:
         arguments += ["-af", sound, *AUDIO_CODING]
     target = product(args, found["path"], ".mp4" if is_film else ".m4a")
@@ -87,12 +93,18 @@ def trim(args):
         raise MediaError(f"没有要保留的片段：请传 cuts，或 transcribe 返回的 segments（文件长 {found['duration']:.1f} 秒）")
 
     # A kept moment moves forward by everything that was cut out before it.
-    kept = "+".join(f"gte(t,{start:.3f})*lt(t,{end:.3f})" for start, end in spans)
+    kept = added([f"gte(t,{start:.3f})*lt(t,{end:.3f})" for start, end in spans])
     gaps = [start - before for (start, _), before in zip(spans, [0, *(end for _, end in spans)])]
-    moved = "+".join(f"gte(T,{start:.3f})*{gap:.3f}" for (start, _), gap in zip(spans, gaps))
+    moved = added([f"gte(T,{start:.3f})*{gap:.3f}" for (start, _), gap in zip(spans, gaps)])
     picture = f"select='{kept}',setpts='PTS-({moved})/TB'"
     sound = f"aselect='{kept}',asetpts='PTS-({moved})/TB'"
     return refilter(args, found, picture, sound, sum(end - start for start, end in spans))
+
+
+def added(terms):
+    """In halves: ffmpeg takes no more than a hundred terms in a row."""
+    half = len(terms) // 2
+    return f"({added(terms[:half])}+{added(terms[half:])})" if half else terms[0]
 
 
 def joined(spans, pause, duration):
@@ -201,7 +213,7 @@ def watermark(args):
         f"[1:v]scale={width}:-1,format=rgba,colorchannelmixer=aa={opacity}[logo];"
         f"[0:v][logo]overlay={position},{EVEN}[v]"
     )
-    arguments = ["-i", found["path"], "-i", logo, "-filter_complex", graph, "-map", "[v]", "-map", "0:a?"]
+    arguments = ["-i", found["path"], *reading(logo), "-filter_complex", graph, "-map", "[v]", "-map", "0:a?"]
     arguments += [*VIDEO_CODING, *AUDIO_CODING]
     return {"output_path": make("watermark", arguments, product(args, found["path"], ".mp4"), found["duration"])}
 

@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { messageOf } from '../../app/common/error-text';
 import { getWhisperDir } from '../../app/modules/main/data/rpa-paths';
@@ -46,6 +47,17 @@ beforeAll(async () => {
   ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=160x91:d=3:r=10', '-f', 'lavfi', '-i', 'sine=d=3', film);
   ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=60x90', '-frames:v', '1', file('logo.png'));
   ffmpeg('-f', 'lavfi', '-i', 'sine=d=4', file('voice.mp3'));
+  // With its cover.
+  ffmpeg(
+    ...['-i', file('voice.mp3'), '-i', file('logo.png'), '-map', '0', '-map', '1'],
+    ...['-disposition:v', 'attached_pic', file('song.mp3')],
+  );
+  // As a phone held upright takes it, with the name that a page gave it.
+  await sharp({ create: { width: 90, height: 60, channels: 3, background: 'red' } })
+    .withMetadata({ orientation: 6 })
+    .toFile(file('my%20dog.jpg'));
+  writeFileSync(file('chapters.txt'), ';FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1\nSTART=0\nEND=3\n');
+  ffmpeg('-i', film, '-i', file('chapters.txt'), '-map_metadata', '1', '-c', 'copy', file('chapters.mp4'));
   // As pages record it: written in one go, it can't say at its beginning how long it is.
   ffmpeg('-i', film, '-an', '-live', '1', file('recorded.webm'));
   // An engine with the interface of the real one, which can't be installed everywhere.
@@ -90,6 +102,16 @@ describe('video operations', () => {
       },
       { duration: 2.1 },
     ],
+    [
+      'trim',
+      {
+        videoPath: file('chapters.mp4'),
+        cuts: Array.from({ length: 120 }, (_, index) => [index / 50, index / 50 + 0.01]),
+      },
+      { duration: 1.2 },
+    ],
+    ['speed', { videoPath: file('song.mp3'), factor: 2 }, { kind: 'audio', duration: 2 }],
+    ['img_to_video', { images: [file('my%20dog.jpg')] }, { duration: 3, width: 1080 }],
     ['concat', { clips: [film, film] }, { duration: 6, has_audio: true }],
     ['concat', { clips: [file('voice.mp3'), file('voice.mp3')] }, { kind: 'audio', duration: 8 }],
     ['effect', { preset: 'both', title: `It's 100%: [开始], \\ ; "b"` }, { duration: 8, width: 160 }],
