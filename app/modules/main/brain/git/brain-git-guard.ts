@@ -8,6 +8,7 @@ import { programDir } from '../../../../program';
 import { replaceFile } from '../../files/replace-file';
 import { nameAuthor } from './author';
 import { DEFAULT_GITIGNORE } from './brain-gitignore-template';
+import { makeCommit } from './make-commit';
 import { inTurn } from './repository';
 import { excludeRunFiles } from './run-files';
 import { type Git, type GitRun, gitIn, runGit, wordsOf } from './run-git';
@@ -172,7 +173,8 @@ async function commitFirst(root: string, git: Git): Promise<GitRun | undefined> 
   if (!staged.ok) return staged;
   const unnamed = await nameAuthor(git);
   if (unnamed) return unnamed;
-  const run = await git('commit', '-m', 'chore: 项目初始化（VQR 共享大脑接入）', '--no-verify');
+  const subject = 'chore: 项目初始化（VQR 共享大脑接入）';
+  const run = await makeCommit(git, () => git('commit', '-m', subject, '--no-verify'));
   return run.ok ? undefined : run;
 }
 
@@ -220,7 +222,8 @@ async function commitSetup(root: string, git: Git, steps?: Step[]): Promise<Setu
     return { ok: true, committed: false, detail: 'clean' };
   }
   await nameAuthor(git);
-  const run = await git('commit', '-m', 'chore: VQR 共享大脑接入产物（骨架/记忆/闸门/文档）', '--no-verify');
+  const subject = 'chore: VQR 共享大脑接入产物（骨架/记忆/闸门/文档）';
+  const run = await makeCommit(git, () => git('commit', '-m', subject, '--no-verify'));
   if (!run.ok) return fail(run);
   note(steps, SETUP, '接入产物已落库（git status 现在是干净的）');
   return { ok: true, committed: true, detail: 'committed' };

@@ -3,6 +3,7 @@
 
 import { nameAuthor } from './author';
 import { fromTop, isHash, isNew, isRepo, type StatusEntry, status } from './brain-git';
+import { makeCommit } from './make-commit';
 import { inTurn } from './repository';
 import { excludeRunFiles } from './run-files';
 import { type Git, type GitRun, gitIn, runGit, wordsOf } from './run-git';
@@ -61,7 +62,7 @@ export const commit = (root: string, { message, files, manual, isCancelled }: Co
     await nameAuthor(git);
     if (isCancelled?.()) return fail('已取消');
     const subject = manual === false ? text : `[手动] ${text}`;
-    const run = await commitStaged(root, git, subject, paths);
+    const run = await makeCommit(git, () => commitStaged(root, git, subject, paths));
     if (!run.ok) return fail(`提交失败：${wordsOf(run)}`);
     const { out: statistics } = await git('show', '--stat', '--oneline', '--format=', 'HEAD');
     const committed = statistics.split('\n').filter(line => line.trim()).length;
@@ -198,7 +199,7 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
     }
     await nameAuthor(git);
     const subject = `[手动] 回滚：撤销 ${from} 之后的 ${count} 次改动（可再撤销）`;
-    const run = await git('commit', '-m', subject, '--no-verify');
+    const run = await makeCommit(git, () => git('commit', '-m', subject, '--no-verify'));
     if (!run.ok) {
       await git('revert', '--abort');
       return fail(`生成"撤销记录"失败：${wordsOf(run)}`);

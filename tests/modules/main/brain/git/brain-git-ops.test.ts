@@ -8,7 +8,9 @@ import {
   discardFile,
   rollback,
 } from '../../../../../app/modules/main/brain/git/brain-git-ops';
+import { makeCommit } from '../../../../../app/modules/main/brain/git/make-commit';
 import { mayHoldLogin } from '../../../../../app/modules/main/brain/git/run-files';
+import { gitIn } from '../../../../../app/modules/main/brain/git/run-git';
 import { makeProject, makeRepository } from '../../../../project';
 
 /** As git itself lists them, a line each. */
@@ -17,14 +19,18 @@ const changesOf = ({ git }: ReturnType<typeof makeProject>) =>
 const committedIn = ({ git }: ReturnType<typeof makeProject>) =>
   git('show', '--name-status', '--no-renames', '--format=', 'HEAD').trim().replaceAll('\t', ' ').split('\n');
 
+function writeHook(root: string, name: string, script: string) {
+  const folder = join(root, '.git', 'hooks');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`);
+  chmodSync(join(folder, name), 0o755);
+}
+
 describe('commit', () => {
   it('takes all changes, marks them as made by hand and skips the hooks', async () => {
     const project = makeRepository('a.txt');
     const { root, git, write } = project;
-    const hook = join(root, '.git', 'hooks', 'pre-commit');
-    mkdirSync(join(hook, '..'), { recursive: true });
-    writeFileSync(hook, '#!/bin/sh\nexit 1\n');
-    chmodSync(hook, 0o755);
+    writeHook(root, 'pre-commit', 'exit 1');
     write('a.txt', 'new.txt');
     expect(await commit(root, { message: ' 两个文件\n', files: [] })).toEqual({
       ok: true,
@@ -78,6 +84,17 @@ describe('commit', () => {
     expect(await commit(root, { message: 'merged', files: ['a'] })).toMatchObject({ ok: true });
     expect(git('rev-list', '--parents', '-1', 'HEAD').split(' ')).toHaveLength(3);
     expect(changesOf(project)).toEqual([]);
+  });
+
+  it('counts as made though what follows it takes too long', async () => {
+    const { root } = makeRepository();
+    const git = gitIn(root, { timeoutMs: 500 });
+    const commitEmpty = () => git('commit', '--allow-empty', '-m', 'x');
+    writeHook(root, 'pre-commit', 'sleep 9');
+    expect(await makeCommit(git, commitEmpty)).toMatchObject({ ok: false });
+    writeHook(root, 'pre-commit', '');
+    writeHook(root, 'post-commit', 'sleep 9');
+    expect(await makeCommit(git, commitEmpty)).toMatchObject({ ok: true });
   });
 
   it('names an author where the user has named none', async () => {
