@@ -101,9 +101,9 @@ function loadCalls() {
       if (!system.getCursor(point)) throw new Error('Windows does not tell where the pointer is');
       return point;
     },
-    isWindow: window => system.isWindow(window),
-    isVisible: window => system.isVisible(window),
-    isMinimized: window => system.isMinimized(window),
+    isWindow: window => system.isWindow(window) !== 0,
+    isVisible: window => system.isVisible(window) !== 0,
+    isMinimized: window => system.isMinimized(window) !== 0,
     ownerOf: window => system.getRelated(window, OWNER),
     rootOwnerOf: window => system.getAbove(window, ROOT_OWNER),
     titleOf: window => read(system.getTitle(window, text, TEXT_SIZE)),
