@@ -150,6 +150,15 @@ it('counts a runtime as missing when one of its files can’t be put in place', 
   expect(readdirSync(deps).sort()).toEqual(['.tmp', 'node']);
 });
 
+it('waits for a virus scanner that holds what has just been unpacked', async () => {
+  const renaming = createRequire(join(dist, 'app', 'main.js'))('./modules/main/files/rename.js');
+  const held = Object.assign(new Error(), { code: 'EPERM' });
+  const rename = vi.spyOn(renaming, 'renameWhenFree').mockRejectedValueOnce(held);
+  expect(await heal.installOneDep('git')).toEqual({ ok: true, already: false });
+  expect(rename).toHaveBeenCalledTimes(2);
+  rename.mockRestore();
+});
+
 it('gives up a part that no source goes on with', async () => {
   mkdirSync(join(deps, '.tmp'), { recursive: true });
   writeFileSync(join(deps, '.tmp', 'node.zip'), files[`${NODE}.zip`]!.subarray(0, 1.1 * 1024 * 1024));
