@@ -1,13 +1,13 @@
 // The files of the recording folder: the scripts in it and one level of folders below, each with its anchor images. The
 // only way from a script's name to a file.
-import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Failure } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
 import { cleanName, type RecordedScript } from '../../../common/recorded-script';
-import { writeRecord } from '../files/json-file';
+import { readJson, writeRecord } from '../files/json-file';
 import { wayInside } from '../files/way-inside';
 import { getScriptsDir } from './rpa-paths';
 
@@ -48,8 +48,6 @@ export function resolveImageFile(reference: unknown): string | undefined {
   const file = join(root, reference);
   return wayInside(root, file) ? file : undefined;
 }
-
-const readJson = (file: string): unknown => JSON.parse(readFileSync(file, 'utf8'));
 
 export const readScript = (rel: unknown): Partial<RecordedScript> | null =>
   attempt(() => readJson(resolveScriptFile(rel)) as RecordedScript, null);

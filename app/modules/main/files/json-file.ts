@@ -5,11 +5,14 @@ import { isRecord } from '../../../common/is-record';
 import { makeFolder } from './make-folder';
 import { replaceFileSync } from './replace-file';
 
+/** Windows editors may begin a file with a byte order mark. */
+export const readJson = (file: string): unknown =>
+  JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+
 /** Nothing when there is no such file or it holds no record. Fails on a damaged file and on one that can't be read. */
 export function readRecord<Content extends object>(file: string): Content | undefined {
   if (!existsSync(file)) return undefined;
-  // Windows editors may begin a file with a byte order mark.
-  const content: unknown = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+  const content = readJson(file);
   return isRecord(content) ? (content as Content) : undefined;
 }
 

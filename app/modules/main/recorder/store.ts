@@ -8,6 +8,7 @@ import { isLive } from '../../../common/live-window';
 import type { ImageAnchor, RecordedScript, ScriptStep, WaitAct } from '../../../common/recorded-script';
 import * as scripts from '../data/rpa-script-store';
 import { isFile } from '../files/file-kind';
+import { readJson } from '../files/json-file';
 import { makeFolder } from '../files/make-folder';
 import { replaceFilesSync } from '../files/replace-file';
 import { runSteps } from '../replay/engine';
@@ -115,7 +116,7 @@ export async function editSaved(
   if (!existsSync(path)) return failure('脚本不存在');
   let script: Partial<RecordedScript>;
   try {
-    script = JSON.parse(readFileSync(path, 'utf8'));
+    script = readJson(path) as RecordedScript;
   } catch (error) {
     return failure(`脚本解析失败：${messageOf(error)}`);
   }

@@ -54,7 +54,8 @@ it('names images from the recording folder, and none outside', () => {
 it('lists scripts of the folder and one level below, and nothing else', () => {
   write({
     'b.json': { name: '日报', createdAt: 'then', description: '发日报', steps: [click, {}] },
-    'empty.json': { steps: [], description: 5 },
+    // As a Windows editor saves it.
+    'empty.json': `\uFEFF${JSON.stringify({ steps: [], description: 5 })}`,
     'duty.json': { steps: [{ text: 'x' }] },
     'list.json': [click],
     'broken.json': '{',
