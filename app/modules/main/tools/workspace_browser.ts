@@ -109,10 +109,17 @@ const onElement = (selector: string, action: string) => `(() => {
   return { ok: true };
 })()`;
 
-/** Frameworks watch the setter of the element's class: what is assigned past it they don't see. */
+/**
+ * Frameworks watch the setter of the element's class: what is assigned past it they don't see. An editable element has
+ * no value: its text is replaced like a person would.
+ */
 const fillWith = (text: string) => `
   const text = ${literal(text)};
-  try {
+  if (element.isContentEditable) {
+    element.focus();
+    getSelection().selectAllChildren(element);
+    document.execCommand('insertText', false, text);
+  } else try {
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value').set.call(element, text);
   } catch {
     element.value = text;

@@ -91,6 +91,11 @@ it('reads, fills and clicks what is on the page', async () => {
   expect(await run('find_by_text', { text: 'Send' })).toMatchObject({ selector: 'button', text: 'Send' });
   expect(await run('find_by_text', { text: 'Say it' })).toMatchObject({ tag: 'textarea', text: '' });
   expect(await run('find_by_text', { text: 'send' })).toMatchObject({ found: false });
+  const editor = { selector: '[contenteditable]' };
+  for (const text of ['', '你好 <b>']) {
+    expect(await run('type', { ...editor, text })).toMatchObject({ ok: true });
+    expect(await run('extract', editor)).toMatchObject({ text });
+  }
   expect((await run('exec', { code: 'none.none' })).summary).toMatch(/^执行失败：页面脚本执行失败: .*none/);
 });
 
