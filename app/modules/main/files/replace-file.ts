@@ -4,6 +4,7 @@ import {
   closeSync,
   constants,
   copyFileSync,
+  existsSync,
   fchmodSync,
   fsyncSync,
   ftruncateSync,
@@ -59,12 +60,17 @@ export async function replaceFile(path: string, content: string | Uint8Array, op
 export const replaceFileSync = (path: string, content: string | Uint8Array, options?: SyncReplaceOptions) =>
   replaceFilesSync([[path, content]], options);
 
-/** For files that belong together: all new ones are written before the first old one goes. */
+interface Part {
+  temporary: string;
+  target: string;
+}
+
+/** For files that belong together: all of them are new afterwards, or all are the old ones. */
 export function replaceFilesSync(
   files: readonly (readonly [path: string, content: string | Uint8Array])[],
   options: SyncReplaceOptions = {},
 ) {
-  const parts: { temporary: string; target: string }[] = [];
+  const parts: Part[] = [];
   try {
     for (const [path, content] of files) {
       const target = attempt(() => realpathSync(path)) ?? path;
@@ -72,11 +78,31 @@ export function replaceFilesSync(
       parts.push({ temporary, target });
       writePart(temporary, target, content, options);
     }
-    for (const { temporary, target } of parts) renameWhenFreeSync(temporary, target);
+    putInPlace(parts);
   } catch (error) {
     for (const { temporary } of parts) rmSync(temporary, { force: true });
     throw error;
   }
+}
+
+function putInPlace(parts: Part[]) {
+  const last = parts.at(-1);
+  const undo: (() => void)[] = [];
+  try {
+    for (const part of parts) {
+      // Nothing can fail after the last one.
+      if (part !== last) undo.push(restorerOf(part.target));
+      renameWhenFreeSync(part.temporary, part.target);
+    }
+  } catch (error) {
+    for (const restore of undo) attempt(restore);
+    throw error;
+  }
+}
+
+function restorerOf(path: string) {
+  const old = existsSync(path) ? readFileSync(path) : undefined;
+  return () => (old ? writeFileSync(path, old) : rmSync(path));
 }
 
 function writePart(

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs, {
   chmodSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -17,6 +18,7 @@ import {
   overwriteFileSync,
   replaceFile,
   replaceFileSync,
+  replaceFilesSync,
 } from '../../../../app/modules/main/files/replace-file';
 import { onLinux } from '../../../on-linux';
 
@@ -53,6 +55,21 @@ describe.each([
   it('fails without a trace when the folder is missing', async () => {
     await expect(replace(join(folder, 'none', 'b.txt'), 'x')).rejects.toThrow(/ENOENT/);
   });
+});
+
+it('replaces files that belong together all or not at all', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'together-'));
+  const paths = ['new.png', 'old.png', 'held.json'].map(name => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  writeFileSync(paths[1], 'old');
+  // No file can take the place of a folder.
+  mkdirSync(join(paths[2], 'x'), { recursive: true });
+  expect(() => replaceFilesSync(paths.map(path => [path, 'new'] as const))).toThrow();
+  expect(readdirSync(folder).sort()).toEqual(['held.json', 'old.png']);
+  expect(readFileSync(paths[1], 'utf8')).toBe('old');
 });
 
 describe('a file of the user', () => {
