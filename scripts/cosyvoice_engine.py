@@ -179,10 +179,11 @@ def generate(name, recording, transcript=""):
         seconds = convert(recording, part)
         if seconds < 1:
             raise ValueError("录音太短，请提供 5 到 30 秒清晰的人声")
+        # Fails while the earlier voice is speaking, whose words must stay then.
+        os.replace(part, folder / REFERENCE)
         # Words that were cut off would mislead the engine.
         spoken = transcript.strip() if seconds < REFERENCE_SECONDS else ""
         (folder / "prompt.txt").write_text(spoken, encoding="utf-8")
-        os.replace(part, folder / REFERENCE)
     finally:
         part.unlink(missing_ok=True)
         if not (folder / REFERENCE).exists():

@@ -87,11 +87,12 @@ const saidBy = ({ stderr, stdout }: ChildRun) => (stderr || stdout).trim();
 export async function _cosyInstallOfficialSource(say: Tell): Promise<SuccessReply> {
   const wasUnfinished = existsSync(unfinishedMark());
   await mkdir(join(cosySource(), '..'), { recursive: true });
-  await writeFile(unfinishedMark(), '');
+  // Fails while the engine is speaking, and then nothing has changed.
   if (isWhole(cosySource())) {
     await remove(formerSource());
     await renameWhenFree(cosySource(), formerSource());
   }
+  await writeFile(unfinishedMark(), '');
   const cloneError = await clone(say);
   if (cloneError !== undefined) {
     if (existsSync(formerSource())) {
