@@ -16,6 +16,8 @@ PROGRESS_SECONDS = 0.5
 VIDEO_CODING = ["-c:v", "libx264", "-preset", "veryfast", "-crf", "20", "-pix_fmt", "yuv420p"]
 VIDEO_CODING += ["-movflags", "+faststart"]
 AUDIO_CODING = ["-c:a", "aac", "-b:a", "192k"]
+# Puts silence where a film's sound has not begun or breaks off: filters that count samples would pull the rest forward.
+GAPLESS = "aresample=async=1:first_pts=0"
 
 # ffmpeg takes the name "my%20dog.jpg" for that of a numbered series of pictures.
 SERIES = re.compile(r"%\d*d.*\.(png|jpe?g|webp|bmp|tiff?)$", re.IGNORECASE)

@@ -5,7 +5,17 @@ from pathlib import Path
 
 from bridge_frames import make_last_frame, opened_film
 from bridge_join import card_clip, file_clip, join, picture_clip
-from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, existing_file, make, new_file, probe, reading
+from bridge_media import (
+    AUDIO_CODING,
+    GAPLESS,
+    VIDEO_CODING,
+    MediaError,
+    existing_file,
+    make,
+    new_file,
+    probe,
+    reading,
+)
 from bridge_speech import transcribe, tts
 
 OUTRO_TEXT = "感谢观看"
@@ -151,7 +161,8 @@ def mux_audio(args):
     """The new sound joins the film's own; the film keeps its length."""
     found = opened_film(args.get("videoPath"))
     audio = existing_file(args.get("audioPath"), "音频路径为空")
-    mixed = "[0:a][1:a]amix=inputs=2:duration=longest:normalize=0,alimiter" if found["has_audio"] else "[1:a]anull"
+    both = f"[0:a]{GAPLESS}[own];[own][1:a]amix=inputs=2:duration=longest:normalize=0,alimiter"
+    mixed = both if found["has_audio"] else "[1:a]anull"
     coding = ["-c:v", "copy"] if found["video_codec"] == "h264" else ["-vf", EVEN, *VIDEO_CODING]
     arguments = ["-i", found["path"], "-i", audio, "-filter_complex", f"{mixed},apad[a]"]
     arguments += ["-map", "0:v:0", "-map", "[a]", *coding, *AUDIO_CODING, "-t", str(found["duration"])]
@@ -199,7 +210,7 @@ def speed(args):
     factor = within(args.get("factor"), 1, 0.25, 4)
     found = opened(args)
     # The sound filter goes down to half speed only, so it runs twice.
-    tempo = f"atempo={factor ** 0.5},atempo={factor ** 0.5}"
+    tempo = f"{GAPLESS},atempo={factor ** 0.5},atempo={factor ** 0.5}"
     return refilter(args, found, f"setpts=PTS/{factor}", tempo, found["duration"] / factor)
 
 

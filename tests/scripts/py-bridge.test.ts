@@ -58,6 +58,17 @@ beforeAll(async () => {
     .toFile(file('my%20dog.jpg'));
   writeFileSync(file('chapters.txt'), ';FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1\nSTART=0\nEND=3\n');
   ffmpeg('-i', film, '-i', file('chapters.txt'), '-map_metadata', '1', '-c', 'copy', file('chapters.mp4'));
+  // The sound begins a second after the pictures.
+  ffmpeg(
+    '-i',
+    film,
+    '-itsoffset',
+    '1',
+    '-i',
+    film,
+    ...'-map 0:v -map 1:a -c copy'.split(' '),
+    file('late.mkv'),
+  );
   // As pages record it: written in one go, it can't say at its beginning how long it is.
   ffmpeg('-i', film, '-an', '-live', '1', file('recorded.webm'));
   // An engine with the interface of the real one, which can't be installed everywhere.
@@ -111,6 +122,7 @@ describe('video operations', () => {
       { duration: 1.2 },
     ],
     ['speed', { videoPath: file('song.mp3'), factor: 2 }, { kind: 'audio', duration: 2 }],
+    ['speed', { videoPath: file('late.mkv'), factor: 2 }, { duration: 2 }],
     ['img_to_video', { images: [file('my%20dog.jpg')] }, { duration: 3, width: 1080 }],
     ['concat', { clips: [film, film] }, { duration: 6, has_audio: true }],
     ['concat', { clips: [file('voice.mp3'), file('voice.mp3')] }, { kind: 'audio', duration: 8 }],
