@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { vi } from 'vitest';
+import * as clock from '../app/common/sleep';
 
 /**
  * Runs a child process into its time limit, however long it takes to start on a busy machine: the time passes when the
@@ -26,9 +27,7 @@ export async function exceedTimeLimit<Result>(
   }
 }
 
-/** Pauses up to this length take no time. Limits are longer, and stay. */
-export function skipPauses(milliseconds: number): void {
-  const { setTimeout: wait } = globalThis;
-  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((action: () => void, ms = 0) =>
-    wait(action, ms <= milliseconds ? 0 : ms)) as typeof setTimeout);
+/** Pauses take no time. Limits stay. */
+export function skipPauses(): void {
+  vi.spyOn(clock, 'sleep').mockImplementation(() => new Promise(resolve => setImmediate(resolve)));
 }

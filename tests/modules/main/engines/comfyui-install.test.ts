@@ -75,7 +75,7 @@ beforeEach(() => {
   settings.GITHUB_ACCELERATOR = `${server.url}/accelerator`;
   settings.CHECKSUMS[`v0.32.0/${ASSET}`] = createHash('sha256').update(archive).digest('hex');
   useSevenZip(SEVEN_ZIP);
-  skipPauses(2000);
+  skipPauses();
 });
 
 it('fetches, unpacks and removes the engine', async () => {

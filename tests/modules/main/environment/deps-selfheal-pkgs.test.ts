@@ -19,7 +19,7 @@ beforeEach(() => {
   deps = getDepsDir();
   mkdirSync(join(deps, 'python'), { recursive: true });
   [splash, log] = [[], []];
-  skipPauses(2500);
+  skipPauses();
 });
 
 const mark = (...ids: string[]) => {

@@ -68,7 +68,7 @@ beforeEach(() => {
   server.requests.length = 0;
   for (const name of Object.keys(server.files)) delete server.files[name];
   Object.assign(server.files, files);
-  skipPauses(1000);
+  skipPauses();
 });
 
 const selfHeal = () =>

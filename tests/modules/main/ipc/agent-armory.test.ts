@@ -105,8 +105,8 @@ it('notices by itself that a server is gone, also in the middle of a call', asyn
   const { url, child } = await startRealServer();
   await request('armory-connect-mcp', [{ url }]);
   const { setTimeout: start } = globalThis;
-  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((action: () => void, ms: number) =>
-    start(action, ms === 10_000 ? 100 : ms)) as typeof setTimeout);
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((action: () => void, ms: number, ...values: []) =>
+    start(action, ms === 10_000 ? 100 : ms, ...values)) as typeof setTimeout);
   const call = callTool('trigger-long-running-operation', { duration: 60, steps: 600 });
   // It tells of each request.
   await once(child.stdout!, 'data');
