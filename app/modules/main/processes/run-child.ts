@@ -112,7 +112,7 @@ export function runChild(command: string, args: readonly string[], options: RunO
         else endWhenSilent(ending);
       };
       // What has come while the program was busy is read before the look.
-      timers.push(setTimeout(setImmediate, CLOSING_MS, look));
+      timers.push(setTimeout(() => setImmediate(look), CLOSING_MS));
     };
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.on('data', (piece: Buffer) => {
