@@ -22,19 +22,27 @@ export const physicalSizeOf = ({ size, scaleFactor }: Display): Size => ({
   height: Math.round(size.height * (scaleFactor || 1)),
 });
 
+export const centreOf = ({ x, y, width, height }: Rectangle) => ({ x: x + width / 2, y: y + height / 2 });
+
+/** The display at a place, else the primary one. */
+export function displayAt(point?: { x: number; y: number }) {
+  const primary = screen.getPrimaryDisplay();
+  const map = point && mapForPhysPoint(point.x, point.y);
+  return map && map.d.id !== primary.id
+    ? {
+        id: String(map.d.id),
+        isPrimary: false,
+        place: { x: map.physX, y: map.physY, width: map.physW, height: map.physH },
+      }
+    : { id: String(primary.id), isPrimary: true, place: { x: 0, y: 0, ...physicalSizeOf(primary) } };
+}
+
 /** A picture of the display that holds the region's centre, else of the primary one. */
 export async function takeDisplay(region?: Rectangle): Promise<DisplayPicture> {
-  const primary = screen.getPrimaryDisplay();
-  const map = region && mapForPhysPoint(region.x + region.width / 2, region.y + region.height / 2);
-  const isOther = map && map.d.id !== primary.id;
-  const place = isOther
-    ? { x: map.physX, y: map.physY, width: map.physW, height: map.physH }
-    : { x: 0, y: 0, ...physicalSizeOf(primary) };
-
+  const { id, isPrimary, place } = displayAt(region && centreOf(region));
   const sources = await takeScreens({ width: place.width, height: place.height });
-  const id = String(isOther ? map.d.id : primary.id);
   // Electron may leave out the ids. The primary display then comes first.
-  const source = sources.find(({ display_id }) => display_id === id) ?? (isOther ? undefined : sources[0]);
+  const source = sources.find(({ display_id }) => display_id === id) ?? (isPrimary ? sources[0] : undefined);
   return { picture: source?.thumbnail, place };
 }
 

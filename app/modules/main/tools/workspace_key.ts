@@ -1,4 +1,5 @@
 // The tool that presses keys: one or several together, or one that stays down until it is released.
+import { centreOf } from '../gui/display-picture';
 import { inputLibrary, keyNamed, tapKeys } from '../gui/input-library';
 import { middleOfScreen } from '../gui/middle-of-screen';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
@@ -45,9 +46,13 @@ export default defineTool({
     }
     if (action === 'down' || action === 'up') return toggle(keys, action);
 
+    const { window } = preparation;
     const verification = await withPixelVerify({
       ctx,
-      region: middleOfScreen(() => ({ width: COMPARED_SIDE, height: COMPARED_SIDE })),
+      region: middleOfScreen(
+        () => ({ width: COMPARED_SIDE, height: COMPARED_SIDE }),
+        window ? centreOf(window.rect) : undefined,
+      ),
       action: async () => tapKeys(keys),
     });
     const receipt = receiptOf(verification, '按键');

@@ -1,4 +1,5 @@
 // The tool that turns the mouse wheel over the window under the pointer.
+import { _getCursorPos } from '../gui/cursor';
 import { middleOfScreen } from '../gui/middle-of-screen';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { humanizedScroll } from '../gui/rpa_click';
@@ -33,7 +34,10 @@ export default defineTool({
     const delta = direction === 'up' ? amount : -amount;
     const verification = await withPixelVerify({
       ctx,
-      region: middleOfScreen(({ width, height }) => ({ width: shareOf(width), height: shareOf(height) })),
+      region: middleOfScreen(
+        ({ width, height }) => ({ width: shareOf(width), height: shareOf(height) }),
+        _getCursorPos(),
+      ),
       action: () => humanizedScroll(delta, { ctx }),
     });
     const receipt = receiptOf(verification, '滚动');

@@ -1,6 +1,7 @@
 // Linux only: there the desktop is simulated.
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { clear, store } from '../../../../app/modules/main/gui/element-cache';
+import * as pixelDiff from '../../../../app/modules/main/gui/pixel-diff';
 import * as host from '../../../../app/modules/main/gui/rpa_replay_host';
 import * as wake from '../../../../app/modules/main/gui/window-wake';
 import clickTool from '../../../../app/modules/main/tools/workspace_click';
@@ -173,6 +174,23 @@ describe('the wheel', () => {
     const amounts = done().map(event => event.type === 'wheel' && event.amount);
     expect(amounts).toEqual(Array(Math.abs(turned.delta)).fill(120 * Math.sign(turned.delta)));
   });
+});
+
+it('what wheel and keys do is looked for on the display where they do it', async () => {
+  const bounds = { x: -1000, y: 100, width: 1000, height: 500 };
+  const { monitors, windows } = readDesktop();
+  setDesktop({
+    monitors: [...monitors, { id: 2, name: 'B', bounds, scaleFactor: 1 }],
+    windows: [...windows, window(3, 'Beside', -700)],
+    cursor: { x: -500, y: 300 },
+  });
+  const check = vi.spyOn(pixelDiff, 'withPixelVerify');
+  await scrollTool.run({});
+  await keyTool.run({ keys: ['enter'], hwnd: '3' });
+  expect(check.mock.calls.map(([{ region }]) => region)).toEqual([
+    { x: -800, y: 200, width: 600, height: 300 },
+    { x: -740, y: 110, width: 480, height: 480 },
+  ]);
 });
 
 it('nothing reaches the desktop after a cancel', async () => {
