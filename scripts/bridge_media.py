@@ -3,11 +3,13 @@ import json
 import os
 import re
 import time
+from contextlib import suppress
 from pathlib import Path
 from tempfile import TemporaryDirectory
 
 from bridge_output import write_progress
 from bridge_process import output_of, started
+from bridge_system import find_program
 
 # Nobody waits longer for an answer.
 LIMIT_SECONDS = 600
@@ -45,21 +47,24 @@ def existing_file(path, missing="视频路径为空"):
     return os.path.abspath(path)
 
 
+def program(name):
+    path = find_program(name)
+    if not path:
+        raise MediaError(f"找不到 {name}，请在环境面板安装 FFmpeg")
+    return path
+
+
 def reading(path):
     """The arguments by which ffmpeg reads this file and no other."""
     return [*(["-f", "image2", "-pattern_type", "none"] if SERIES.search(path) else []), "-i", path]
 
 
 def report_on(path, *wanted):
-    command = ["ffprobe", "-v", "quiet", "-print_format", "json", *wanted, *reading(path)]
-    try:
-        text, code = output_of(command, 60)
-        if code == 0:
+    command = [program("ffprobe"), "-v", "quiet", "-print_format", "json", *wanted, *reading(path)]
+    text, code = output_of(command, 60)
+    if code == 0:
+        with suppress(ValueError):
             return json.loads(text)
-    except FileNotFoundError:
-        raise MediaError("找不到 ffprobe，请在环境面板安装 FFmpeg") from None
-    except ValueError:
-        pass
     raise MediaError(f"无法读取媒体文件: {path}")
 
 
@@ -90,8 +95,8 @@ def probe(path):
 
 def measured(path):
     """The length in seconds of a file that doesn't tell it, such as a recording made in a web page."""
-    command = ["ffmpeg", "-nostdin", "-v", "error", "-progress", "pipe:1", "-i", path, "-c", "copy", "-f", "null", "-"]
-    text, _code = output_of(command, LIMIT_SECONDS)
+    options = ["-nostdin", "-v", "error", "-progress", "pipe:1", "-i", path, "-c", "copy", "-f", "null", "-"]
+    text, _code = output_of([program("ffmpeg"), *options], LIMIT_SECONDS)
     return max([int(time_us) / 1e6 for time_us in re.findall(r"^out_time_us=(\d+)", text, re.M)], default=0.0)
 
 
@@ -130,11 +135,11 @@ def new_file(folder, name):
 def make(op, arguments, target, duration=0):
     """Runs ffmpeg with the arguments and answers the target file; a failure leaves none."""
     # A film without any content would count as a success.
-    command = ["ffmpeg", "-y", "-nostdin", "-v", "error", "-abort_on", "empty_output", "-progress", "pipe:1"]
+    options = ["-y", "-nostdin", "-v", "error", "-abort_on", "empty_output", "-progress", "pipe:1"]
     made = False
     try:
         with TemporaryDirectory(ignore_cleanup_errors=True) as folder:
-            command += [*with_filter_files(arguments, folder), target]
+            command = [program("ffmpeg"), *options, *with_filter_files(arguments, folder), target]
             with started(command, LIMIT_SECONDS) as process:
                 messages = report_progress(op, process.stdout, duration)
                 code = process.wait()
@@ -142,8 +147,6 @@ def make(op, arguments, target, duration=0):
         if not made:
             raise MediaError(f"FFmpeg 处理失败: {' '.join(messages[-5:])[-LONGEST_MESSAGE:] or '没有产出'}")
         return target
-    except FileNotFoundError:
-        raise MediaError("找不到 ffmpeg，请在环境面板安装 FFmpeg") from None
     finally:
         if not made:
             Path(target).unlink(missing_ok=True)
@@ -162,7 +165,7 @@ def with_filter_files(arguments, folder):
             continue
         file = Path(folder, f"{index}.txt")
         file.write_text(argument, encoding="utf-8")
-        version = re.match(r"ffmpeg version n?(\d+)\.", output_of(["ffmpeg", "-version"], 60)[0])
+        version = re.match(r"ffmpeg version n?(\d+)\.", output_of([program("ffmpeg"), "-version"], 60)[0])
         is_new = not version or int(version[1]) >= 7
         result[index - 1 : index + 1] = [FILTER_FILES[arguments[index - 1]][is_new], str(file)]
     return result

@@ -16,6 +16,8 @@ import wave
 from contextlib import suppress
 from pathlib import Path
 
+from bridge_system import find_program
+
 SOURCE = Path(os.environ["COSYVOICE_SRC"])
 ENGINE = SOURCE.parent.parent
 MODEL = ENGINE / "models" / "Fun-CosyVoice3-0.5B"
@@ -193,7 +195,10 @@ def generate(name, recording, transcript=""):
 
 def convert(recording, target):
     """Answers the length in seconds."""
-    command = ["ffmpeg", "-v", "error", "-nostdin", "-y", "-i", recording, "-t", str(REFERENCE_SECONDS), "-vn"]
+    program = find_program("ffmpeg")
+    if not program:
+        raise FileNotFoundError("找不到 ffmpeg，请在环境面板安装 FFmpeg")
+    command = [program, "-v", "error", "-nostdin", "-y", "-i", recording, "-t", str(REFERENCE_SECONDS), "-vn"]
     command += ["-ar", "16000", "-ac", "1", str(target)]
     flags = getattr(subprocess, "CREATE_NO_WINDOW", 0)
     run = subprocess.run(command, capture_output=True, encoding="utf-8", errors="replace", creationflags=flags)
