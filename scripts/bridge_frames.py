@@ -42,7 +42,7 @@ def video_thumbnail(path):
         make_frame(["-ss", str(moment), "-i", path, "-frames:v", "1", *small], thumbnail)
         for picture in outdated:
             picture.unlink(missing_ok=True)
-    address = f"localfile://video/?p={quote(str(thumbnail), safe='')}"
+    address = f"localfile://video/?p={quote(thumbnail.as_posix(), safe='')}"
     return {"thumbUrl": address, "thumbPath": str(thumbnail), "cached": is_cached}
 
 

@@ -6,9 +6,11 @@ import { join } from 'node:path';
 import type { InstallReply } from '../../../channels/environment';
 import { messageOf } from '../../../common/error-text';
 import { writeLog } from '../../../common/logger';
+import { getDepsBase } from '../data/vqr-root';
 import { _installProcesses, listed } from '../environment/_env-shared';
 import { relayPieces, type Tell } from '../environment/install-progress';
 import { _cosyEngineScript, _cosyVenvBase, _cosyVenvPython } from '../environment/voice-engine';
+import { renameWhenFree } from '../files/rename';
 import { type PythonRun, spawnEnvPy } from '../processes/env-py';
 import { _runCosyEngine, _spawnVenvPy } from './cosyvoice-run';
 import { _cosyInstallOfficialSource, hasSource, PIP_INSTALL } from './cosyvoice-source';
@@ -141,9 +143,13 @@ export const uninstallCosyVoice = (cardId: string, tell: Tell) =>
     writeLog('信息', TAG, '开始卸载 CosyVoice 3（删除 venv + 模型目录）...');
     say('清理独立环境目录（venv + 模型 + 源码，数 GB）');
     try {
-      await rm(installDir, { recursive: true, force: true, maxRetries: 3 });
+      // Windows moves no folder of which a file is in use: the engine goes as a whole or stays as it is. What a killed
+      // program leaves there goes at the next start.
+      const aside = join(getDepsBase(), `_cosyvoice_tmp${Date.now()}`);
+      if (existsSync(installDir)) await renameWhenFree(installDir, aside);
+      await rm(aside, { recursive: true, force: true, maxRetries: 3 });
     } catch (failure) {
-      const error = `删除不完整（文件可能正被占用）: ${messageOf(failure)}`;
+      const error = `无法删除（文件可能正被占用）: ${messageOf(failure)}`;
       writeLog('警告', TAG, `CosyVoice 3 卸载失败: ${error}`);
       say(`失败 ${error}`);
       return { success: false, error, installDir };
