@@ -3,7 +3,7 @@ import { attempt } from '../../../common/attempt';
 import { endIfCancelled } from '../../../common/heartbeat';
 import { sleep } from '../../../common/sleep';
 import type { ParametersOf, ToolResult } from '../../../common/tool-types';
-import { between } from '../gui/display-picture';
+import { between, centreOf } from '../gui/display-picture';
 import { PLACE_PROPERTIES, type Rectangle } from '../gui/rectangle';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
 import { prepareWindow } from '../gui/window-prepare';
@@ -71,7 +71,7 @@ export default defineTool({
     const amount = between(Math.round(params.scroll_amount || DEFAULT_SCROLL_AMOUNT), 1, MAX_SCROLL_AMOUNT);
 
     // The wheel turns what lies under the pointer.
-    const [x, y] = [region.x + region.width / 2, region.y + region.height / 2];
+    const { x, y } = centreOf(region);
     await physicalClick(x, y, 'move').catch(() => {});
     const shots: Shot[] = [];
     for (let pass = 1; pass <= count; pass++) {
