@@ -1,6 +1,8 @@
 // Asks a web server, and gives up when it falls silent.
 import { type ClientRequest, get, type IncomingMessage, type RequestOptions } from 'node:http';
 import { get as getSecurely } from 'node:https';
+import { pipeline, type Readable } from 'node:stream';
+import { constants, createBrotliDecompress, createUnzip } from 'node:zlib';
 
 /**
  * Fails with the text when nothing has come for so many milliseconds; so does the reading of the reply. Redirects
@@ -27,4 +29,18 @@ export const getReply = (
 export function redirectOf({ statusCode = 0, headers }: IncomingMessage): string | undefined {
   const isRedirect = statusCode >= 300 && statusCode < 400;
   return isRedirect && headers.location ? Buffer.from(headers.location, 'latin1').toString() : undefined;
+}
+
+/** A reply without a body may be said to be packed, too. */
+const unzip = () => createUnzip({ finishFlush: constants.Z_SYNC_FLUSH });
+const unpackers = new Map([
+  ['gzip', unzip],
+  ['deflate', unzip],
+  ['br', () => createBrotliDecompress({ finishFlush: constants.BROTLI_OPERATION_FLUSH })],
+]);
+
+/** What the server has to say. Some pack it though nobody has asked them to. */
+export function bodyOf(reply: IncomingMessage): Readable {
+  const unpack = unpackers.get(reply.headers['content-encoding']?.toLowerCase() ?? '');
+  return unpack ? pipeline(reply, unpack(), () => {}) : reply;
 }

@@ -2,7 +2,7 @@
 // from a public address into the user's own network.
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import { getReply, redirectOf } from '../../../common/get-reply';
+import { bodyOf, getReply, redirectOf } from '../../../common/get-reply';
 import { onThread } from '../../../common/on-thread';
 import { BROWSER_NAME } from '../web/browser-name';
 import { readPage } from '../web/page-text';
@@ -105,7 +105,7 @@ async function fetchOnce(url: string, allowInsecure: boolean): Promise<Reply> {
   const reply = await getReply(address, options, `请求超时（${SILENCE_MS / 1000}秒）`);
   const pieces: Buffer[] = [];
   let size = 0;
-  for await (const piece of reply) {
+  for await (const piece of bodyOf(reply)) {
     size += piece.length;
     if (size > MAX_BYTES) throw new Error('响应过大（超过 5MB）');
     pieces.push(piece);

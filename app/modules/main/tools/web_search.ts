@@ -1,6 +1,6 @@
 // The tool that searches the web: it reads the result pages of search engines, one after another until one has hits.
 import { messageOf } from '../../../common/error-text';
-import { getReply, redirectOf } from '../../../common/get-reply';
+import { bodyOf, getReply, redirectOf } from '../../../common/get-reply';
 import { onThread } from '../../../common/on-thread';
 import type { ToolContext } from '../../../common/tool-types';
 import { SEARCH_SITES } from '../../../settings';
@@ -123,7 +123,7 @@ async function fetchPage(url: string, redirects = 0): Promise<string> {
     return fetchPage(target, redirects + 1);
   }
   let page = '';
-  for await (const piece of reply.setEncoding('utf8')) {
+  for await (const piece of bodyOf(reply).setEncoding('utf8')) {
     page += piece;
     if (page.length > MAX_CHARACTERS) throw new Error('响应过大');
   }

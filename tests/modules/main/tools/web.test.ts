@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer, globalAgent } from 'node:https';
 import { type AddressInfo, Socket } from 'node:net';
+import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ProgressEvent, ToolResult } from '../../../../app/common/tool-types';
 import { executeTool } from '../../../../app/modules/main/tools';
@@ -102,6 +103,18 @@ describe('web_fetch', () => {
     answers['/data'] = send(json);
     const data = await run('web_fetch', { url: `${site}/data` });
     expect([data['content'] === json, data['format']]).toEqual([true, undefined]);
+  });
+
+  it('reads what a server packs without being asked, and refuses what would become endless', async () => {
+    const packers = { gzip: gzipSync, deflate: deflateSync, br: brotliCompressSync };
+    for (const [encoding, pack] of Object.entries(packers)) {
+      answers['/packed'] = send(pack('你好'), { 'Content-Encoding': encoding });
+      expect(await run('web_fetch', { url: `${site}/packed` })).toMatchObject({ content: '你好' });
+      answers['/packed'] = send(pack(Buffer.alloc(6_000_000)), { 'Content-Encoding': encoding });
+      expect((await run('web_fetch', { url: `${site}/packed` })).summary).toContain('响应过大');
+      answers['/packed'] = send('', { 'Content-Encoding': encoding });
+      expect(await run('web_fetch', { url: `${site}/packed` })).toMatchObject({ success: true, content: '' });
+    }
   });
 
   it('cuts long pages and refuses endless ones', async () => {
