@@ -44,9 +44,9 @@ export default defineConfig({
     pool: 'forks',
     silent: 'passed-only',
     // On a busy machine a program may take many seconds to start.
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
-    expect: { poll: { timeout: 30_000 } },
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000 } },
     server: { deps: { external: [/\/dist\//] } },
   },
 });

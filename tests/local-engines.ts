@@ -1,5 +1,6 @@
 // Small stand-ins for the local engines: programs that are installed and started like the real ones and speak as much of
 // their protocols as this program and its pages use. BEFORE_SERVING is Python that such a server runs first.
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { COMFYUI_NODE_PACKS } from '../app/settings';
@@ -40,8 +41,13 @@ def serve(port):
     ThreadingHTTPServer(("127.0.0.1", port), Handler).serve_forever()
 `;
 
+/** Itself, not what looks for it on PATH: the program gives the model runner few seconds to come up. */
+const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], {
+  encoding: 'utf8',
+}).trim();
+
 /** Knows the models whose files lie in the folder that it was told of. */
-export const OLLAMA = `#!/usr/bin/env python3
+export const OLLAMA = `#!${PYTHON}
 ${SERVER}
 import urllib.request
 

@@ -8,8 +8,8 @@ import { openDesktop } from './desktop.mjs';
 import { environment, folder, prepare, run, windowsNode, windowsPath } from './prepare.mjs';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
-/** Only for wine that hangs: on a busy machine the tests may take a quarter of an hour. */
-const LIMIT_MS = 1_800_000;
+/** Only for wine that hangs: on a busy machine the tests may take half an hour. */
+const LIMIT_MS = 3_600_000;
 
 /** "1 failed | 755 passed | 49 skipped (805)" -> "755 passed, 1 failed, 49 skipped" */
 function countsIn(report) {

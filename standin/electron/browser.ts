@@ -10,6 +10,9 @@ import { setScreenSize } from './screen';
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
+/** A busy machine takes long. */
+const START_MS = 120_000;
+
 /** Windows open on a person's screen, unless there is none. */
 export const hasScreen = process.platform !== 'linux' || Boolean(process.env['DISPLAY']);
 
@@ -55,6 +58,7 @@ async function launch(): Promise<BrowserContext> {
     ...findBrowser(),
     headless: !hasScreen,
     viewport: null,
+    timeout: START_MS,
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,

@@ -17,7 +17,7 @@ const { installCopy } = createRequire(import.meta.url)(
 // Elsewhere an engine of this machine could answer, or another program take the port that was free.
 export const hasOwnNetwork = enterOwnNetwork();
 
-const PATIENCE = { timeout: 60_000, interval: 50 };
+const PATIENCE = { timeout: 120_000, interval: 50 };
 
 export interface ProgramOptions {
   /** The text of `config.json`. */
@@ -97,6 +97,7 @@ export async function startProgram({ config, faults = [], env = {}, isBare }: Pr
         const pages = tools.contexts().flatMap(context => context.pages());
         const page = pages.find(candidate => candidate.url().includes(address));
         if (!page) throw new Error(`no page at ${address}: ${pages.map(other => other.url())}`);
+        page.setDefaultTimeout(PATIENCE.timeout);
         return page;
       }, PATIENCE);
     },

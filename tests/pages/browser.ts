@@ -2,10 +2,15 @@
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
 
+/** On a busy machine. */
+const PATIENCE = 120_000;
+
 export async function startBrowser(): Promise<BrowserContext> {
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', timeout: PATIENCE });
   afterAll(() => browser.close());
-  return browser.newContext();
+  const context = await browser.newContext();
+  context.setDefaultTimeout(PATIENCE);
+  return context;
 }
 
 /** Gives the page a clock that stands still until the test lets time pass, however long the machine takes for a step. */
