@@ -91,7 +91,8 @@ def join(op, clips, size, target):
 
 def fitted(size):
     width, height = size
+    # What a picture hides behind its transparency stays hidden.
     return (
-        f"scale={width}:{height}:force_original_aspect_ratio=decrease,pad={width}:{height}:(ow-iw)/2:(oh-ih)/2,"
-        f"setsar=1,fps={FRAME_RATE},format=yuv420p"
+        f"scale={width}:{height}:force_original_aspect_ratio=decrease:alphablend=uniform_color,"
+        f"pad={width}:{height}:(ow-iw)/2:(oh-ih)/2,setsar=1,fps={FRAME_RATE},format=yuv420p"
     )

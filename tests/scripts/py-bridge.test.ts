@@ -170,6 +170,19 @@ describe('video operations', () => {
     );
   });
 
+  it('shows nothing of what a picture hides', async () => {
+    const hidden = { r: 255, g: 0, b: 0, alpha: 0 };
+    await sharp({ create: { width: 64, height: 36, channels: 4, background: hidden } })
+      .png()
+      .toFile(file('hidden.png'));
+    const made = await op('img_to_video', { images: [file('hidden.png')], duration: 0.1 });
+    const pixels = execFileSync('ffmpeg', [
+      ...['-v', 'error', '-i', String(made['output_path']), '-vf', 'scale=1:1', '-frames:v', '1'],
+      ...PIXELS,
+    ]);
+    expect(Math.max(...pixels)).toBeLessThan(20);
+  });
+
   it.each([
     ['screenshot', {}, '视频路径为空'],
     ['compress', { videoPath: '/no/such.mp4' }, '文件不存在: /no/such.mp4'],
