@@ -1,7 +1,7 @@
 // The conversations that are kept on this machine. Each has a log to which lines are only ever added; everything else
 // can be read from the logs again, so that a killed program loses nothing that was confirmed.
 import { createReadStream, existsSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm, stat, truncate } from 'node:fs/promises';
+import { mkdir, open, readdir, rm, stat, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { attempt } from '../../../common/attempt';
@@ -9,6 +9,7 @@ import { isRecord } from '../../../common/is-record';
 import { takeTurn } from '../../../common/take-turn';
 import { readRecord } from '../files/json-file';
 import { lineReader } from '../files/line-reader';
+import { renameWhenFree } from '../files/rename';
 import { onFailedFlush, replaceFile } from '../files/replace-file';
 import { idOf } from './record-id';
 
@@ -85,7 +86,8 @@ export const deleteSession = inTurn(async (givenId: unknown) => {
   if (index.delete(id)) await writeIndex(index);
   await mkdir(trash(), { recursive: true });
   // The same id may be used and deleted again.
-  if (existsSync(logOf(id))) await rename(logOf(id), join(trash(), `${id}.${Date.now()}${LOG_ENDING}`));
+  const place = join(trash(), `${id}.${Date.now()}${LOG_ENDING}`);
+  if (existsSync(logOf(id))) await renameWhenFree(logOf(id), place);
   return { id };
 });
 
