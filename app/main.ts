@@ -24,6 +24,7 @@ import { attachQuitPaths, isQuitting } from './start-up/quit';
 import { mayRelaunch, relaunch } from './start-up/relaunch';
 import { focusOnSecondStart } from './start-up/second-start';
 import { registerDevToolsShortcut } from './start-up/shortcut';
+import { waitForSlowNetworks } from './start-up/slow-networks';
 import { answerStartUpData, gatherStartUpData } from './start-up/start-up-data';
 import { canTakeLock, checkUserDataWritable } from './start-up/user-data-check';
 
@@ -42,6 +43,7 @@ function run(): void {
   checkUserDataWritable();
   logUncaughtErrors();
   admitCloud(cloudUrl);
+  waitForSlowNetworks();
   answerStartUpData();
   focusOnSecondStart();
   attachQuitPaths();
