@@ -104,7 +104,7 @@ export const sessionUsage = inTurn(async () => {
 });
 
 export const rebuildIndex = inTurn(async () => {
-  await rm(indexFile(), { force: true });
+  await removeIndex();
   return { count: (await readIndex()).size };
 });
 
@@ -161,7 +161,10 @@ async function readIndex(): Promise<Map<string, SessionEntry>> {
 }
 
 const textOf = (index: Map<string, unknown>) => JSON.stringify(Object.fromEntries(index));
-const writeIndex = (index: Map<string, unknown>) => replaceFile(indexFile(), textOf(index));
+/** Where it can't be written, the logs are read each time: on a full disk, conversations can still be deleted. */
+const writeIndex = (index: Map<string, unknown>) =>
+  replaceFile(indexFile(), textOf(index)).catch(removeIndex);
+const removeIndex = () => rm(indexFile(), { recursive: true, force: true });
 
 const newEntry = (id: string): SessionEntry => ({
   id,

@@ -94,6 +94,17 @@ it('lists a conversation also while its log cannot be read', async () => {
   expect(await list()).toEqual(before);
 });
 
+it('lists and deletes conversations also where there is no room for the index', async () => {
+  await ask('create', 'a');
+  await ask('create', 'b');
+  const noRoom = () => mkdirSync(join(store, 'index.json', 'in the way'), { recursive: true });
+  noRoom();
+  expect(await list()).toHaveLength(2);
+  noRoom();
+  await ask('delete', 'a');
+  expect(await list()).toMatchObject([{ id: 'b' }]);
+});
+
 it('forgets a conversation before its log goes', async () => {
   await ask('create', 'a', { title: '旧' });
   writeFileSync(join(store, 'trash'), 'in the way');
