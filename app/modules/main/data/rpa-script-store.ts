@@ -1,6 +1,6 @@
 // The files of the recording folder: the scripts in it and one level of folders below, each with its anchor images. The
 // only way from a script's name to a file.
-import { copyFileSync, existsSync, readdirSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, linkSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Failure } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
@@ -118,6 +118,15 @@ function renameReferences(steps: unknown, from: string, to: string, kept: Readon
   }
 }
 
+/** Not every drive knows second names, and a copy takes room. */
+function giveSecondName(file: string, name: string): void {
+  try {
+    linkSync(file, name);
+  } catch {
+    copyFileSync(file, name);
+  }
+}
+
 /** A script never changes its folder. One that can't be written under its new name keeps the old one. */
 export function renameScript(
   oldRel: unknown,
@@ -146,7 +155,7 @@ export function renameScript(
   const imageOf = (owner: string, image: string) => join(directory, owner + image.slice(base.length));
   const copied = images.filter(image =>
     attempt(() => {
-      copyFileSync(join(directory, image), imageOf(name, image));
+      giveSecondName(join(directory, image), imageOf(name, image));
       return true;
     }),
   );
