@@ -2,7 +2,7 @@
 import os
 import re
 
-from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, make, photo_turn, reading
+from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, make, photo, reading, turn_in
 
 FRAME_RATE = 30
 CARD_SECONDS = 2.5
@@ -26,10 +26,14 @@ def file_clip(found):
 def picture_clip(path, seconds):
     """One picture, shown for some time."""
     shown = f"tpad=stop_mode=clone:stop_duration={seconds},trim=duration={seconds}"
+    found = photo(path)
+    # All pictures of a film are in memory at once: large photos are read at a half or a quarter of their size.
+    longest = max(found.get("width", 0), found.get("height", 0))
+    halvings = min(3, max(0, (longest // 1920).bit_length() - 1))
     return {
         # Only newer versions of ffmpeg turn photos by themselves.
-        "input": ["-noautorotate", *reading(path)],
-        "turn": TURNS.get(photo_turn(path), "null"),
+        "input": ["-noautorotate", "-lowres", str(halvings), *reading(path)],
+        "turn": TURNS.get(turn_in(found), "null"),
         "filters": shown,
         "seconds": seconds,
         "has_picture": True,

@@ -87,7 +87,7 @@ def probe(path):
     }
     if picture:
         width, height = picture["width"], picture["height"]
-        if (photo_turn(path) if is_image else turn_in(picture)) % 180 == 90:
+        if turn_in(photo(path) if is_image else picture) % 180 == 90:
             width, height = height, width
         found.update(width=width, height=height, video_codec=picture.get("codec_name"))
     return found
@@ -110,10 +110,10 @@ def turn_in(part):
     return next((int(data["rotation"]) for data in part.get("side_data_list", []) if "rotation" in data), 0)
 
 
-def photo_turn(path):
-    """Photos note it where only their decoder finds it."""
+def photo(path):
+    """The picture with what only its decoder finds: how it is to be turned."""
     frames = report_on(path, "-show_frames", "-read_intervals", "%+#1").get("frames")
-    return turn_in(frames[0]) if frames else 0
+    return frames[0] if frames else {}
 
 
 def new_file(folder, name):
