@@ -79,6 +79,7 @@ def probe(path):
     duration = 0.0 if is_image else float(container.get("duration") or 0) or measured(path)
     found = {
         "path": path,
+        "format": container.get("format_name", ""),
         "kind": "image" if is_image else "video" if picture else "audio",
         "duration": duration,
         "size": os.path.getsize(path),

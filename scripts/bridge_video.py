@@ -1,5 +1,6 @@
 """The operations on video and audio files."""
 import os
+import re
 import time
 from pathlib import Path
 
@@ -163,7 +164,9 @@ def mux_audio(args):
     audio = existing_file(args.get("audioPath"), "音频路径为空")
     both = f"[0:a]{GAPLESS}[own];[own][1:a]amix=inputs=2:duration=longest:normalize=0,alimiter"
     mixed = both if found["has_audio"] else "[1:a]anull"
-    coding = ["-c:v", "copy"] if found["video_codec"] == "h264" else ["-vf", EVEN, *VIDEO_CODING]
+    # Other formats don't say when each picture is to be shown.
+    can_copy = found["video_codec"] == "h264" and re.search("mp4|matroska|flv|mpegts", found["format"])
+    coding = ["-c:v", "copy"] if can_copy else ["-vf", EVEN, *VIDEO_CODING]
     arguments = ["-i", found["path"], "-i", audio, "-filter_complex", f"{mixed},apad[a]"]
     arguments += ["-map", "0:v:0", "-map", "[a]", *coding, *AUDIO_CODING, "-t", str(found["duration"])]
     return {"output_path": make("mux_audio", arguments, product(args, found["path"], ".mp4"), found["duration"])}

@@ -238,6 +238,15 @@ it('mixes a voice into a film as loud as it is, and leaves the pictures alone', 
   expect(Math.abs(loudness - found(file('voice.mp3')).loudness)).toBeLessThan(1);
 });
 
+it('keeps the pictures of any film in their order when it gets a voice', async () => {
+  ffmpeg('-i', film, '-c:v', 'libx264', '-bf', '3', file('old.avi'));
+  const made = await op('mux_audio', { videoPath: file('old.avi'), audioPath: file('voice.mp3') });
+  const query = '-v error -select_streams v -show_entries frame=pts_time -of json'.split(' ');
+  const { frames } = JSON.parse(String(execFileSync('ffprobe', [...query, String(made['output_path'])])));
+  const times = frames.map((frame: { pts_time: string }) => Number(frame.pts_time));
+  expect(times).toEqual([...new Set(times)].sort((one, other) => Number(one) - Number(other)));
+});
+
 describe('speech', () => {
   it('is spoken into an .mp3', async () => {
     const voice = 'zh-CN-YunxiNeural';
