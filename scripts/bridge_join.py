@@ -2,7 +2,7 @@
 import os
 import re
 
-from bridge_media import AUDIO_CODING, VIDEO_CODING, MediaError, make, photo, reading, turn_in
+from bridge_media import AUDIO_CODING, GAPLESS, VIDEO_CODING, MediaError, make, photo, reading, turn_in
 
 FRAME_RATE = 30
 CARD_SECONDS = 2.5
@@ -79,7 +79,7 @@ def join(op, clips, size, target):
             chains.append(f"[{index}:v]{clip.get('turn', 'null')},{fitted(size)},{clip['filters']}[v{index}]")
             pads += f"[v{index}]"
         if has_audio:
-            sound = f"[{index}:a]anull" if clip["has_audio"] else f"anullsrc,atrim=duration={clip['seconds']}"
+            sound = f"[{index}:a]{GAPLESS}" if clip["has_audio"] else f"anullsrc,atrim=duration={clip['seconds']}"
             chains.append(f"{sound},aresample=48000,aformat=channel_layouts=stereo[a{index}]")
             pads += f"[a{index}]"
 

@@ -19,7 +19,8 @@ VIDEO_CODING = ["-c:v", "libx264", "-preset", "veryfast", "-crf", "20", "-pix_fm
 VIDEO_CODING += ["-movflags", "+faststart"]
 AUDIO_CODING = ["-c:a", "aac", "-b:a", "192k"]
 # Puts silence where a film's sound has not begun or breaks off: filters that count samples would pull the rest forward.
-GAPLESS = "aresample=async=1:first_pts=0"
+# The silence comes in one piece, of which nothing could be cut out.
+GAPLESS = "aresample=async=1:first_pts=0,asetnsamples=1024:p=0"
 
 # ffmpeg takes the name "my%20dog.jpg" for that of a numbered series of pictures.
 SERIES = re.compile(r"%\d*d.*\.(png|jpe?g|webp|bmp|tiff?)$", re.IGNORECASE)

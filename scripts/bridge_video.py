@@ -86,7 +86,7 @@ def refilter(args, found, picture, sound="anull", seconds=None, coding=()):
         # Subtitles and chapters would keep their old times.
         arguments += ["-sn", "-map_chapters", "-1"]
     if found["has_audio"]:
-        arguments += ["-af", sound, *AUDIO_CODING]
+        arguments += ["-af", f"{GAPLESS},{sound}", *AUDIO_CODING]
     target = product(args, found["path"], ".mp4" if is_film else ".m4a")
     return {"output_path": make(args["op"], arguments, target, seconds or found["duration"])}
 
@@ -213,7 +213,7 @@ def speed(args):
     factor = within(args.get("factor"), 1, 0.25, 4)
     found = opened(args)
     # The sound filter goes down to half speed only, so it runs twice.
-    tempo = f"{GAPLESS},atempo={factor ** 0.5},atempo={factor ** 0.5}"
+    tempo = f"atempo={factor ** 0.5},atempo={factor ** 0.5}"
     return refilter(args, found, f"setpts=PTS/{factor}", tempo, found["duration"] / factor)
 
 

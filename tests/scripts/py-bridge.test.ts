@@ -238,6 +238,17 @@ it('mixes a voice into a film as loud as it is, and leaves the pictures alone', 
   expect(Math.abs(loudness - found(file('voice.mp3')).loudness)).toBeLessThan(1);
 });
 
+it('cuts sound where the pictures are cut, also before it begins', async () => {
+  const cuts = [
+    [0.2, 0.5],
+    [0.8, 2],
+  ];
+  const made = await op('trim', { videoPath: file('late.mkv'), cuts });
+  const listen = ['-i', String(made['output_path']), '-af', 'silencedetect=d=0.1', '-f', 'null', '-'];
+  const { stderr } = spawnSync('ffmpeg', listen, { encoding: 'utf8' });
+  expect(Number(/silence_end: (\S+)/.exec(stderr)?.[1])).toBeCloseTo(0.5, 1);
+});
+
 it('keeps the pictures of any film in their order when it gets a voice', async () => {
   ffmpeg('-i', film, '-c:v', 'libx264', '-bf', '3', file('old.avi'));
   const made = await op('mux_audio', { videoPath: file('old.avi'), audioPath: file('voice.mp3') });
