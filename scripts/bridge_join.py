@@ -2,7 +2,17 @@
 import os
 import re
 
-from bridge_media import AUDIO_CODING, GAPLESS, VIDEO_CODING, MediaError, make, photo, reading, turn_in
+from bridge_media import (
+    AUDIO_CODING,
+    GAPLESS,
+    SQUARE_PIXELS,
+    VIDEO_CODING,
+    MediaError,
+    make,
+    photo,
+    reading,
+    turn_in,
+)
 
 FRAME_RATE = 30
 CARD_SECONDS = 2.5
@@ -97,6 +107,6 @@ def fitted(size):
     width, height = size
     # What a picture hides behind its transparency stays hidden.
     return (
-        f"scale={width}:{height}:force_original_aspect_ratio=decrease:alphablend=uniform_color,"
+        f"{SQUARE_PIXELS},scale={width}:{height}:force_original_aspect_ratio=decrease:alphablend=uniform_color,"
         f"pad={width}:{height}:(ow-iw)/2:(oh-ih)/2,setsar=1,fps={FRAME_RATE},format=yuv420p"
     )

@@ -18,6 +18,8 @@ PROGRESS_SECONDS = 0.5
 VIDEO_CODING = ["-c:v", "libx264", "-preset", "veryfast", "-crf", "20", "-pix_fmt", "yuv420p"]
 VIDEO_CODING += ["-movflags", "+faststart"]
 AUDIO_CODING = ["-c:a", "aac", "-b:a", "192k"]
+# Old recordings have pixels that are wider or narrower than high.
+SQUARE_PIXELS = "scale=iw*sar:ih"
 # Puts silence where a film's sound has not begun or breaks off: filters that count samples would pull the rest forward.
 # The silence comes in one piece, of which nothing could be cut out.
 GAPLESS = "aresample=async=1:first_pts=0,asetnsamples=1024:p=0"
@@ -89,6 +91,9 @@ def probe(path):
     }
     if picture:
         width, height = picture["width"], picture["height"]
+        across, down = map(int, picture.get("sample_aspect_ratio", "1:1").split(":"))
+        if across and not is_image:
+            width = round(width * across / down)
         if turn_in(photo(path) if is_image else picture) % 180 == 90:
             width, height = height, width
         found.update(width=width, height=height, video_codec=picture.get("codec_name"))

@@ -9,6 +9,7 @@ from bridge_join import card_clip, file_clip, join, picture_clip
 from bridge_media import (
     AUDIO_CODING,
     GAPLESS,
+    SQUARE_PIXELS,
     VIDEO_CODING,
     MediaError,
     existing_file,
@@ -34,7 +35,7 @@ POSITIONS = {
 }
 
 # The coding takes even sizes only.
-EVEN = "scale=trunc(iw/2)*2:trunc(ih/2)*2"
+EVEN = "crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0"
 
 
 def video_op(args):
@@ -78,7 +79,7 @@ def refilter(args, found, picture, sound="anull", seconds=None, coding=()):
     is_film = found["kind"] == "video"
     arguments = ["-i", found["path"]]
     if is_film:
-        arguments += ["-vf", f"{picture},{EVEN}", *VIDEO_CODING, *coding]
+        arguments += ["-vf", f"{SQUARE_PIXELS},{picture},{EVEN}", *VIDEO_CODING, *coding]
     else:
         # The cover of a song.
         arguments += ["-vn"]
@@ -225,7 +226,7 @@ def watermark(args):
     position = POSITIONS.get(args.get("position"), POSITIONS["se"])
     graph = (
         f"[1:v]scale={width}:-1,format=rgba,colorchannelmixer=aa={opacity}[logo];"
-        f"[0:v][logo]overlay={position},{EVEN}[v]"
+        f"[0:v]{SQUARE_PIXELS}[film];[film][logo]overlay={position},{EVEN}[v]"
     )
     arguments = ["-i", found["path"], *reading(logo), "-filter_complex", graph, "-map", "[v]", "-map", "0:a?"]
     arguments += [*VIDEO_CODING, *AUDIO_CODING]
@@ -235,7 +236,8 @@ def watermark(args):
 def screenshot(args):
     found = opened_film(args.get("videoPath"))
     moment = within(args.get("time"), found["duration"] / 2, 0, found["duration"])
-    size = ["-vf", f"scale={even(args['width'])}:-2"] if args.get("width") else []
+    smaller = f",scale={even(args['width'])}:-2" if args.get("width") else ""
+    size = ["-vf", SQUARE_PIXELS + smaller]
     arguments = ["-ss", str(moment), "-i", found["path"], "-frames:v", "1", "-update", "1", "-q:v", "2", *size]
     path = product(args, found["path"], ".jpg")
     try:

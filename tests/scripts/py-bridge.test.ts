@@ -69,6 +69,8 @@ beforeAll(async () => {
     ...'-map 0:v -map 1:a -c copy'.split(' '),
     file('late.mkv'),
   );
+  // Its pixels are twice as wide as high.
+  ffmpeg('-i', film, '-vf', 'setsar=2', '-c:v', 'libx264', '-bf', '3', file('old.avi'));
   // As pages record it: written in one go, it can't say at its beginning how long it is.
   ffmpeg('-i', film, '-an', '-live', '1', file('recorded.webm'));
   // An engine with the interface of the real one, which can't be installed everywhere.
@@ -122,6 +124,7 @@ describe('video operations', () => {
       { duration: 1.2 },
     ],
     ['speed', { videoPath: file('song.mp3'), factor: 2 }, { kind: 'audio', duration: 2 }],
+    ['concat', { clips: [file('old.avi')] }, { duration: 3, width: 320 }],
     ['speed', { videoPath: file('late.mkv'), factor: 2 }, { duration: 2 }],
     ['img_to_video', { images: [file('my%20dog.jpg')] }, { duration: 3, width: 1080 }],
     ['concat', { clips: [film, film] }, { duration: 6, has_audio: true }],
@@ -250,7 +253,6 @@ it('cuts sound where the pictures are cut, also before it begins', async () => {
 });
 
 it('keeps the pictures of any film in their order when it gets a voice', async () => {
-  ffmpeg('-i', film, '-c:v', 'libx264', '-bf', '3', file('old.avi'));
   const made = await op('mux_audio', { videoPath: file('old.avi'), audioPath: file('voice.mp3') });
   const query = '-v error -select_streams v -show_entries frame=pts_time -of json'.split(' ');
   const { frames } = JSON.parse(String(execFileSync('ffprobe', [...query, String(made['output_path'])])));
