@@ -1,6 +1,7 @@
 // The user's own record of what the agent was stopped from doing. It stays on the machine: command lines and paths
 // are private.
-import { appendFile, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync } from 'node:fs';
+import { appendFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { replaceFileSync } from '../files/replace-file';
@@ -40,15 +41,23 @@ function shorten(file: string): void {
   }
 }
 
+async function write(folder: string, line: string): Promise<void> {
+  const file = join(folder, '拦截留痕.log');
+  mkdirSync(folder, { recursive: true });
+  shorten(file);
+  await appendFile(file, line);
+}
+
+let lastWritten = Promise.resolve();
+
 /** Never fails and never waits for the line to reach the disk: the decision that it records stands either way. */
 export function _logBlockedAction(action: BlockedAction): void {
   try {
     const folder = join(homedir(), '.vqr');
-    const file = join(folder, '拦截留痕.log');
-    mkdirSync(folder, { recursive: true });
-    shorten(file);
-    appendFile(file, lineOf(action), () => {});
+    const line = lineOf(action);
+    // One after the other, or they would run into each other.
+    lastWritten = lastWritten.then(() => write(folder, line)).catch(() => {});
   } catch {
-    // Without a writable home folder there is no record.
+    // Without a home folder there is no record.
   }
 }

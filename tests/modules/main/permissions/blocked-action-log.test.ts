@@ -37,6 +37,13 @@ it('writes each refusal on one line, cut to size', async () => {
   );
 });
 
+it('keeps lines that come at once whole and in their order', async () => {
+  const paths = Array.from({ length: 200 }, (_, index) => `/${index}.`);
+  for (const path of paths) _logBlockedAction({ path });
+  const text = await logWith('/199.');
+  expect(text.match(/(?<=内容=).*/g)).toEqual(paths);
+});
+
 it('keeps the later half of a log over 2 MiB', async () => {
   _logBlockedAction({ tool: 'edit(先读后写)', path: '/a' });
   expect(await logWith('/a')).toMatch(/工具=edit\(先读后写\) \| 原因= \| 内容=\/a\n$/);
