@@ -2,8 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:
 import { utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeEach, expect, it, vi } from 'vitest';
-import { getInstallDir, getMediaOutDir, setVideoOutBase } from '../../../../app/modules/main/data/rpa-paths';
+import { app } from 'electron';
+import { afterAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { getMediaOutDir, setVideoOutBase } from '../../../../app/modules/main/data/rpa-paths';
 import type { OverlayDeps } from '../../../../app/modules/main/ipc/deps';
 import { register } from '../../../../app/modules/main/ipc/sandbox-media';
 import { shutdown, start } from '../../../../app/modules/main/processes/py_bridge';
@@ -64,15 +65,14 @@ it('keeps the order of files of the same time among thousands', async () => {
 
 it('lists the common folders when no sandbox is chosen', async () => {
   setVideoOutBase('');
+  // Installed in a folder of its own: other test files use the built program's.
+  app.setPath('exe', join(sandbox, 'vqr.exe'));
+  Object.assign(app, { isPackaged: true });
+  onTestFinished(() => void Object.assign(app, { isPackaged: false }));
   const file = make(1, getMediaOutDir(), 'common.png');
-  try {
-    expect(await listed()).toContain('common.png');
-    expect(await request('sandbox-list-files')).toMatchObject({ dir: '' });
-  } finally {
-    for (const name of ['拖入文件', '聊天产物', '视频成片'])
-      rmSync(join(getInstallDir(), name), { recursive: true });
-  }
-  expect(dirname(file)).toBe(join(getInstallDir(), '聊天产物'));
+  expect(await listed()).toEqual(['common.png']);
+  expect(await request('sandbox-list-files')).toMatchObject({ dir: '' });
+  expect(dirname(file)).toBe(join(sandbox, '聊天产物'));
 });
 
 it('shows folders and files in other programs', async () => {
