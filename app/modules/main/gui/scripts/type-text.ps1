@@ -65,5 +65,5 @@ public static class VQR_TYPE {
     }
   }
 }
-'@
+'@ -IgnoreWarnings
 [VQR_TYPE]::Type($env:VQR_TEXT, $env:VQR_PROGRAM)
