@@ -3,7 +3,8 @@ using System.Collections.Generic;
 using System.Globalization;
 using System.Linq;
 
-// Lists the controls of windows: `<title> <type> <count> <process ids to skip> <1|0 for all fields>`.
+// Lists the controls of windows: `<title> <type> <count> <process ids to skip> <1|0 for all
+// fields> [handle]`.
 public static class ControlList {
   // What lies on the screen only to hold or to adorn something else.
   static readonly string[] silentTypes = { "Pane", "Group", "Custom", "Image", "Text", "Separator", "Thumb" };
@@ -15,7 +16,8 @@ public static class ControlList {
       string[] processes = arguments[3].Split(new[] { ',' }, StringSplitOptions.RemoveEmptyEntries);
       string diagnosis;
       List<Members> controls = List(
-        arguments[0], arguments[1], count, processes.Select(int.Parse).ToArray(), arguments[4] == "1", out diagnosis);
+        arguments[0], arguments.ElementAtOrDefault(5), arguments[1], count, processes.Select(int.Parse).ToArray(),
+        arguments[4] == "1", out diagnosis);
       if (diagnosis != "") Program.Out.WriteLine("__DIAG__: " + diagnosis);
       Program.Out.WriteLine(Json.Of(controls));
       return 0;
@@ -25,11 +27,13 @@ public static class ControlList {
     }
   }
 
-  // The controls of all windows whose title contains the text, from front to back.
+  // The controls of the window that has this handle, or else of all whose title contains the text, from front to back.
   internal static List<Members> List(
-    string title, string type, int count, int[] skippedProcesses, bool isFull, out string diagnosis) {
+    string title, string handle, string type, int count, int[] skippedProcesses, bool isFull, out string diagnosis) {
     List<IntPtr> windows = TopWindows.Visible()
-      .Where(window => TopWindows.TitleOf(window).IndexOf(title, StringComparison.OrdinalIgnoreCase) >= 0)
+      .Where(window => handle != null
+        ? window.ToString() == handle
+        : TopWindows.TitleOf(window).IndexOf(title, StringComparison.OrdinalIgnoreCase) >= 0)
       .Where(window => TopWindows.CanBeAsked(window) && !skippedProcesses.Contains(TopWindows.ProcessOf(window)))
       .ToList();
     var controls = new List<Members>();
@@ -44,8 +48,9 @@ public static class ControlList {
         Console.Error.WriteLine(Program.ReasonOf(failure));
       }
     }
+    string wanted = handle != null ? "句柄为 " + handle + " " : "标题含「" + title + "」";
     diagnosis = controls.Count > 0 ? "" : windows.Count == 0
-      ? "没有标题含「" + title + "」的可用窗口（最小化或无响应的窗口也列不出控件）。"
+      ? "没有" + wanted + "的可用窗口（最小化或无响应的窗口也列不出控件）。"
       : "找到 " + windows.Count + " 个窗口，但没有符合条件的控件（自绘界面不提供控件信息）。";
     return controls;
   }

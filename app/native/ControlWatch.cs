@@ -1,8 +1,9 @@
 using System;
 using System.Collections.Generic;
+using System.Linq;
 
-// Lists the controls of windows as often as it is asked: `LIST|<title>|<type>|<count>|<1|0 for all fields>`.
-// `PING` asks whether it still listens.
+// Lists the controls of windows as often as it is asked: `LIST|<title>|<type>|<count>|<1|0 for all fields>`,
+// with `|<handle>` behind it for one window. `PING` asks whether it still listens.
 public static class ControlWatch {
   public static int Main(string[] arguments) {
     Program.EndWithParent();
@@ -19,7 +20,8 @@ public static class ControlWatch {
       if (fields[0] != "LIST") throw new FormatException("Unknown request");
       string diagnosis;
       List<Members> controls = ControlList.List(
-        fields[1], fields[2], int.Parse(fields[3]), new int[0], fields[4] == "1", out diagnosis);
+        fields[1], fields.ElementAtOrDefault(5), fields[2], int.Parse(fields[3]), new int[0], fields[4] == "1",
+        out diagnosis);
       return "LISTOK|" + new Members { { "controls", controls }, { "diag", diagnosis } };
     } catch (Exception failure) {
       return "LISTERR|" + Program.ReasonOf(failure);

@@ -83,11 +83,11 @@ export function elementAt(x: number, y: number) {
   };
 }
 
-/** The controls of all windows whose title contains the text, and why there are none. */
-export function listControls(title: string, type: string, count: number, isFull: boolean) {
-  const windows = readDesktop().windows.filter(
-    window => isOnScreen(window) && window.title.toLowerCase().includes(title.toLowerCase()),
-  );
+/** The controls of one window or of all whose title contains the text, and why there are none. */
+export function listControls(title: string, type: string, count: number, isFull: boolean, hwnd?: string) {
+  const isMeant = (window: DesktopWindow) =>
+    hwnd ? String(window.hwnd) === hwnd : window.title.toLowerCase().includes(title.toLowerCase());
+  const windows = readDesktop().windows.filter(window => isOnScreen(window) && isMeant(window));
   const controls = windows
     .flatMap(window => controlsOf(window).map(({ control }) => ({ control, window })))
     .filter(({ control }) => !type || control.controlType.toLowerCase() === type.toLowerCase())
@@ -105,6 +105,9 @@ export function listControls(title: string, type: string, count: number, isFull:
       };
       return isFull ? { ...short, automationId, value, pid: window.pid, ...sizes(control.rect) } : short;
     });
-  const missing = windows.length > 0 ? '没有符合条件的控件。' : `没有标题含「${title}」的可用窗口。`;
+  const missing =
+    windows.length > 0
+      ? '没有符合条件的控件。'
+      : `没有${hwnd ? `句柄为 ${hwnd} ` : `标题含「${title}」`}的可用窗口。`;
   return { controls, diag: controls.length > 0 ? '' : missing };
 }

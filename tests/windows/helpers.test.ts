@@ -13,6 +13,7 @@ import type * as NativeHost from '../../app/modules/main/gui/native-host';
 import type * as Mouse from '../../app/modules/main/gui/rpa_click';
 import type * as ReplayHost from '../../app/modules/main/gui/rpa_replay_host';
 import type * as UiaWatch from '../../app/modules/main/gui/uia-watch';
+import { listWindows } from '../../app/modules/main/gui/window-target';
 import { closeAll, hasDesktop, load, openProgram, openWindow, takeDesktop, until } from './desktop';
 
 const native = load<typeof NativeHost>('modules/main/gui/native-host.js');
@@ -115,6 +116,10 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
       controls: [{ className: 'Edit' }],
     });
     expect((await sentinel.list({ windowTitle: 'nowhere' }))?.['diag']).toContain('nowhere');
+    // Its controls have the same names and stand elsewhere.
+    const { hwnd } = listWindows().find(({ title }) => title.startsWith('Chat'))!;
+    const other = await sentinel.list({ hwnd, windowTitle: 'tests', includeFull: true });
+    expect(other?.['controls']).toMatchObject([{ x: 614 }, { cx: 674 }, { name: 'Keep' }, { cx: 674 }]);
 
     const probe = native.spawnUia();
     probe.stdin.end('POINT 174 258\nPOINT x\nCUR\n');

@@ -2,7 +2,7 @@
 import { listControls } from '../controls';
 import { say } from './lines';
 
-const [title = '', type = '', count = '', , full] = process.argv.slice(2);
-const { controls, diag } = listControls(title, type, Number(count), full === '1');
+const [title = '', type = '', count = '', , full, hwnd] = process.argv.slice(2);
+const { controls, diag } = listControls(title, type, Number(count), full === '1', hwnd);
 if (diag) say(`__DIAG__: ${diag}`);
 say(JSON.stringify(controls));

@@ -4,7 +4,7 @@ import { answerLines, say } from './lines';
 
 say('WATCH_READY');
 answerLines(line => {
-  const [command, title = '', type = '', count, full] = line.split('|');
+  const [command, title = '', type = '', count, full, hwnd] = line.split('|');
   if (command === 'PING') return 'PONG';
-  return `LISTOK|${JSON.stringify(listControls(title, type, Number(count), full === '1'))}`;
+  return `LISTOK|${JSON.stringify(listControls(title, type, Number(count), full === '1', hwnd))}`;
 });

@@ -7,6 +7,8 @@ import { toolScript } from './native-host';
 import { encodedCommand } from './powershell';
 
 export interface ControlRequest {
+  /** The handle of the one window that is meant; empty for all of the title. */
+  hwnd: string;
   /** A part of the title; empty for all windows. */
   windowTitle: string;
   /** Empty for all types. */
@@ -26,11 +28,12 @@ export interface ControlListing {
 const LIMITS = { timeoutMs: 150_000, maxBytes: 8 * 1024 * 1024, stopWhenFull: true, utf8: true };
 
 export async function listControls(
-  { windowTitle, controlType, maxCount, includeFull }: ControlRequest,
+  { hwnd, windowTitle, controlType, maxCount, includeFull }: ControlRequest,
   onStart?: (child: ChildProcess) => void,
 ): Promise<ControlListing> {
   const skippedProcesses = '';
   const texts = [windowTitle, controlType, `${maxCount}`, skippedProcesses, includeFull ? '1' : '0'];
+  if (hwnd) texts.push(hwnd);
   const command = `& ${[toolScript('rpa_uia_list.ps1'), ...texts].map(psLiteral).join(' ')}`;
   const run = await runChild('powershell', ['-NoProfile', ...encodedCommand(command)], {
     ...LIMITS,

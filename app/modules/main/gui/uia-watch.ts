@@ -6,6 +6,8 @@ import { lineReader } from '../files/line-reader';
 import { type HelperProcess, scriptArguments, startHelper } from './native-host';
 
 export interface ListRequest {
+  /** The handle of the one window that is meant, whatever its title. */
+  hwnd?: string;
   /** Empty means all windows. */
   windowTitle?: string;
   /** Empty means all types. */
@@ -114,15 +116,15 @@ function handleLine(line: string): void {
 }
 
 /**
- * The controls of the windows whose title contains a text. Null whenever the sentinel has no answer, also while it is
+ * The controls of one window or of all whose title contains a text. Null whenever the sentinel has no answer, also while it is
  * busy with another listing: the caller then lists them itself. Never fails.
  */
 export function list(request: ListRequest): Promise<Record<string, unknown> | null> {
-  const { windowTitle = '', controlType = '', maxCount = 0, includeFull = false } = request;
-  const isSendable = !/[|\r\n]/.test(windowTitle + controlType);
+  const { hwnd = '', windowTitle = '', controlType = '', maxCount = 0, includeFull = false } = request;
+  const isSendable = !/[|\r\n]/.test(hwnd + windowTitle + controlType);
   if (!isSendable || !ensureAlive() || waiting) return Promise.resolve(null);
   const count = Math.trunc(Math.max(0, maxCount)) || DEFAULT_COUNT;
-  const line = `LIST|${windowTitle}|${controlType}|${count}|${includeFull ? 1 : 0}\n`;
+  const line = `LIST|${windowTitle}|${controlType}|${count}|${includeFull ? 1 : 0}${hwnd && `|${hwnd}`}\n`;
 
   return new Promise(resolve => {
     const timer = setTimeout(() => {

@@ -71,7 +71,7 @@ export default defineTool({
   parameters,
   async run(params: Params) {
     const stages = observationStages();
-    const controls = params.windowTitle ? await listControls(params.windowTitle, stages) : [];
+    const controls = params.hwnd || params.windowTitle ? await listControls(params, stages) : [];
     const view = await stages.run('screenshot', () => lookAt(regionOf(params.bounds)));
     if (!view) return withoutPicture(controls, params.windowTitle, stages);
     const boxes = params.skipMeasure ? [] : await measureBoxes(view.picture, params.axis, stages);
@@ -85,8 +85,8 @@ export default defineTool({
 /** The numbers that the model learns are those of the whole observation, not of this listing. */
 const UNNUMBERED = { isCancelled: () => true };
 
-async function listControls(windowTitle: string, stages: Stages): Promise<unknown[]> {
-  const request = { windowTitle, maxCount: MAX_CONTROLS };
+async function listControls({ hwnd, windowTitle }: Params, stages: Stages): Promise<unknown[]> {
+  const request = { hwnd: String(hwnd ?? ''), windowTitle, maxCount: MAX_CONTROLS };
   const listing = await stages.run('uia', () => uiaTool.run(request, UNNUMBERED));
   return listOf(listing?.['controls']);
 }

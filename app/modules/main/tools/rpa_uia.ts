@@ -22,6 +22,11 @@ export default defineTool({
   parameters: {
     type: 'object',
     properties: {
+      hwnd: {
+        type: 'string',
+        description:
+          'Only this window, by its handle from window_mgmt list. Wins over windowTitle, which may match several.',
+      },
       windowTitle: {
         type: 'string',
         description:
@@ -47,8 +52,10 @@ export default defineTool({
     },
   },
   async run(params, ctx) {
+    const hwnd = (params.hwnd || '').trim();
     const request: ControlRequest = {
-      windowTitle: params.windowTitle || '',
+      hwnd,
+      windowTitle: hwnd ? '' : params.windowTitle || '',
       controlType: params.controlType || '',
       maxCount: params.maxCount || DEFAULT_COUNT,
       includeFull: params.includeFull !== false,
@@ -59,7 +66,6 @@ export default defineTool({
 
     const numbered = controls.map(describe);
     const clickable = ctx?.isCancelled?.() ? 0 : store(numbered, request.windowTitle);
-    const { hwnd } = params as { hwnd?: unknown };
     const { window } = resolveTargetWindow({ hwnd, windowTitle: request.windowTitle });
     return {
       controls: numbered,

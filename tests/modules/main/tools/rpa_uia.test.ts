@@ -54,6 +54,15 @@ it('numbers the controls of a window and tells text boxes by where their text is
   expect(get(2)).toMatchObject({ ok: true, item: { name: 'as name' } });
 });
 
+it('lists the one window that a handle names, and no other where it is gone', async () => {
+  expect(await uiaTool.run({ hwnd: ' 1 ', windowTitle: QUOTED })).toMatchObject({
+    ...{ count: 3, window: { hwnd: '1' }, click_hint: expect.stringContaining('有效期') },
+  });
+  expect(await uiaTool.run({ hwnd: '9', windowTitle: 'Plain' })).toMatchObject({
+    ...{ controls: [], window: null, diagnosis: expect.stringContaining('句柄为 9 ') },
+  });
+});
+
 it('asks the lister for what the sentinel can not be asked, with any title', async () => {
   const listing = await uiaTool.run({ windowTitle: QUOTED, includeFull: false });
   expect(listing).toMatchObject({
