@@ -1,5 +1,6 @@
 // Installs the workflow engine from its maker's portable build.
 import { mkdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { EngineInstallReply } from '../../../channels/engines';
 import { attempt } from '../../../common/attempt';
@@ -15,10 +16,11 @@ import { failureOf, runChild } from '../processes/run-child';
 import type { ComfyUICore } from './comfyui-core';
 import { archiveFile, isInstalledIn } from './comfyui-layout';
 import { ensureComfyUINodes } from './comfyui-nodes';
+import { endEngine } from './comfyui-stop';
 import { inMegabytes, speedText } from './download-line';
 import { endIfCancelled, fetchInstaller } from './fetch-installer';
 import type { ModelShared } from './model-shared';
-import { unwrap } from './unwrap-folder';
+import { placeEngine } from './place-engine';
 
 type Shared = Pick<
   ModelShared,
@@ -31,6 +33,8 @@ const KEPT_OUTPUT = 1024 * 1024;
 const BUSY_TRIES = 3;
 const RELEASE_MS = 2000;
 const SHOWN_ERROR = 300;
+/** In the engine's folder while an install is under way. */
+const UNPACKED = '.new';
 
 const IS_BUSY = /being used by another process|另一个程序正在使用|Cannot open the file|拒绝访问/i;
 const IS_DAMAGED = /Data Error|CRC Error|校验错误/i;
@@ -141,13 +145,34 @@ function expandCommand(archive: string, dir: string, sevenZip?: string): string[
   return ['-NoProfile', '-Command', script.join('; ')];
 }
 
+/** Unpacks aside: what is in place is another engine, perhaps, or a part of one. */
 async function expand(install: Install): Promise<void> {
-  const { core, dir, archive, slot, tell } = install;
+  const { dir, slot, tell } = install;
   endIfCancelled(slot, tell);
   tell(`[解压] 正在解压到 ${dir}...`);
-  attempt(() => mkdirSync(dir, { recursive: true }));
-  const command = expandCommand(archive, dir, await core.getSevenZipPath().catch(() => undefined));
+  const unpacked = join(dir, UNPACKED);
+  const clear = () => rm(unpacked, { recursive: true, force: true }).catch(() => {});
+  try {
+    await clear();
+    attempt(() => mkdirSync(unpacked, { recursive: true }));
+    await unpack(install, unpacked);
+    if (isInstalledIn(dir)) {
+      tell('[停止] 正在停止已安装的 ComfyUI，以便更新...');
+      await endEngine();
+      await sleep(RELEASE_MS);
+    }
+    const moved = await placeEngine(unpacked, dir).catch(error =>
+      giveUp(install, `文件未能放到 ${dir}（可能被其他程序占用）: ${messageOf(error)}`),
+    );
+    if (moved > 0) tell(`[解压] 已修复包装目录（移出 ${moved} 项）`);
+  } finally {
+    await clear();
+  }
+}
 
+async function unpack(install: Install, target: string): Promise<void> {
+  const { core, archive, slot, tell } = install;
+  const command = expandCommand(archive, target, await core.getSevenZipPath().catch(() => undefined));
   for (let tries = 0; ; tries++) {
     const run = await runChild('powershell', command, {
       timeoutMs: EXPAND_MS,
@@ -157,15 +182,12 @@ async function expand(install: Install): Promise<void> {
     });
     slot.child = null;
     const failure = failureOf(run);
-    if (!failure) break;
+    if (!failure) return;
     const problem = run.stderr.trim() || failure;
     if (!IS_BUSY.test(problem) || tries === BUSY_TRIES || slot.canceled) return giveUp(install, problem);
     tell(`[重试] 7z 解压文件被占用，第 ${tries + 1} 次重试（2秒后）...`);
     await sleep(RELEASE_MS);
   }
-  const moved = await unwrap(dir);
-  if (moved > 0) tell(`[解压] 已修复包装目录（移出 ${moved} 项）`);
-  if (!isInstalledIn(dir)) return giveUp(install, `文件未能放到 ${dir}（可能被其他程序占用）`);
 }
 
 async function giveUp({ archive, tell }: Install, problem: string): Promise<never> {

@@ -29,7 +29,13 @@ const SWEEP =
   'Stop-Process -Force -ErrorAction SilentlyContinue';
 
 /** Answers whether the sweep was made, be it that it found nobody. */
-export const sweepEngine = async () => (await runScript(SWEEP)).code === 0;
+const sweepEngine = async () => (await runScript(SWEEP)).code === 0;
+
+/** Answers as the sweep does. The user may have chosen a folder by whose name the sweep doesn't know the engine. */
+export const endEngine = async () => {
+  const isSwept = await sweepEngine();
+  return (await stopOwnServer()) || isSwept;
+};
 
 export async function stopComfyUI(
   { writeLog, getComfyUIDir }: Pick<ModelShared, 'writeLog' | 'getComfyUIDir'>,
@@ -39,10 +45,7 @@ export async function stopComfyUI(
   log('信息', '停止 ComfyUI serve...');
   const id = await endRecorded(installLayout(getComfyUIDir()).pid);
   if (id) log('信息', `ComfyUI 进程已终止 (PID: ${id})`);
-  const isSwept = await sweepEngine();
-  // The user may have chosen a folder by whose name the sweep doesn't know the engine.
-  const isStopped = await stopOwnServer();
-  if (!isSwept && !isStopped && !id) return;
+  if (!(await endEngine()) && !id) return;
   tell('[DONE] ComfyUI 已停止');
   log('信息', 'ComfyUI 停止完成');
 }

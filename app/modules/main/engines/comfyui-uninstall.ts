@@ -11,7 +11,7 @@ import { psLiteral } from '../processes/pwsh-resolver';
 import { failureOf, runChild } from '../processes/run-child';
 import { alone } from './comfyui-install';
 import { archiveFile } from './comfyui-layout';
-import { sweepEngine } from './comfyui-stop';
+import { endEngine } from './comfyui-stop';
 import type { ModelShared } from './model-shared';
 
 type Shared = Pick<ModelShared, 'writeLog' | 'getComfyUIDir'>;
@@ -73,7 +73,7 @@ async function removeArchive(tell: Tell): Promise<boolean> {
 async function removeEngine(dir: string, tell: Tell): Promise<void> {
   tell(`[卸载] ComfyUI 目录: ${dir}`);
   tell('[卸载] 先停止 ComfyUI 服务并清理残留 python 进程...');
-  await sweepEngine();
+  await endEngine();
   await sleep(RELEASE_MS);
   await removeArchive(tell).catch(() => {});
   if (!existsSync(dir)) {

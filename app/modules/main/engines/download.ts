@@ -12,6 +12,7 @@ import {
   fitsChecksum,
   isWholeDownload,
   noteWhole,
+  partOf,
   recordedTotal,
   removeDownload,
   resumePoint,
@@ -175,13 +176,14 @@ async function fetchFrom(
     const result = fetched.ok && !fetched.wasWhole && isShort(destPath) ? BROKEN_OFF : fetched;
     if (result.ok || result.status) return result;
     if (result.reason === CANNOT_RESUME) {
-      await removeDownload(destPath);
+      const part = partOf(destPath, content);
+      await removeDownload(part);
       // Another program holds it open.
-      if (fileSize(destPath) !== undefined) return result;
+      if (fileSize(part) !== undefined) return result;
     } else if (proxy && !hasReceived) {
       onLog?.('代理连接失败，改为直接连接');
       proxy = undefined;
-    } else if (retries < maxRetries && (await resumePoint(destPath, content)) > 0) {
+    } else if (retries < maxRetries && resumePoint(partOf(destPath, content), content) > 0) {
       retries += 1;
       await sleep(RETRY_MS);
     } else {

@@ -8,6 +8,7 @@ import { pipeline } from 'node:stream/promises';
 import { attempt } from '../../../common/attempt';
 import { CHECKSUMS } from '../../../settings';
 import { fileSize } from '../files/file-kind';
+import { renameWhenFree } from '../files/rename';
 
 interface DownloadRecord {
   /** Size of the whole file; 0 when the server didn't tell. */
@@ -41,8 +42,11 @@ export const noteWhole = (file: string, content?: string) =>
 export const isDownload = (file: string) => existsSync(recordFile(file));
 export const recordedTotal = (file: string) => readDownloadRecord(file).total;
 
+const remove = (path: string) => rm(path, { force: true }).catch(() => {});
+
+/** With what is kept beside it. */
 export async function removeDownload(file: string): Promise<void> {
-  for (const path of [file, recordFile(file)]) await rm(path, { force: true }).catch(() => {});
+  for (const part of [file, besideOf(file)]) await Promise.all([part, recordFile(part)].map(remove));
 }
 
 /** Whether the file was finished and hasn't changed since. One that has grown is no download any more: it goes. */
@@ -54,15 +58,31 @@ export async function isWholeDownload(file: string, wanted?: string): Promise<bo
   return size === total;
 }
 
-/** How much of a file needn't be fetched again. Part of another file is no use. */
-export async function resumePoint(file: string, content?: string): Promise<number> {
-  const size = fileSize(file) ?? 0;
-  const sure = size > 0 && hasSeenRestart(file) ? size - 2 * FLUSHED_AT : size;
-  if (sure <= WORTH_RESUMING) return 0;
+const besideOf = (file: string) => `${file}.other`;
+const isWorthKeeping = (file: string) => (fileSize(file) ?? 0) > WORTH_RESUMING;
+
+const isOfOther = (file: string, content?: string) => {
   const known = readDownloadRecord(file).content;
-  if (!known || known === content) return sure;
-  await removeDownload(file);
-  return 0;
+  return known !== undefined && known !== content;
+};
+
+/** Where content is fetched to. What has come of another file keeps its place until this one is whole. */
+export const partOf = (file: string, content?: string) =>
+  isWorthKeeping(file) && isOfOther(file, content) ? besideOf(file) : file;
+
+/** Puts a whole part into the file's place. A record without its file is none, so it goes first. */
+export async function placePart(part: string, file: string): Promise<void> {
+  if (part === file) return;
+  await Promise.all([file, recordFile(file)].map(remove));
+  await renameWhenFree(recordFile(part), recordFile(file)).catch(() => {});
+  await renameWhenFree(part, file);
+}
+
+/** How much of a part needn't be fetched again. */
+export function resumePoint(part: string, content?: string): number {
+  const size = fileSize(part) ?? 0;
+  const sure = size > 0 && hasSeenRestart(part) ? size - 2 * FLUSHED_AT : size;
+  return sure <= WORTH_RESUMING || isOfOther(part, content) ? 0 : sure;
 }
 
 /** In a power cut, a file can lose its last bytes and keep its size. */

@@ -9,8 +9,9 @@ import {
   contentOf,
   FLUSHED_AT,
   noteBeginning,
+  partOf,
+  placePart,
   recordedTotal,
-  removeDownload,
   resumePoint,
 } from './download-record';
 
@@ -94,13 +95,17 @@ export async function fetchFile(url: string, file: string, options: FetchOptions
 
   try {
     const content = options.content ?? contentOf(url);
-    const { reply, from } = await askForRest(url, file, await resumePoint(file, content), ask);
-    if (reply.statusCode === 416) return { ok: true, wasWhole: true };
+    const part = partOf(file, content);
+    const { reply, from } = await askForRest(url, part, resumePoint(part, content), ask);
+    if (reply.statusCode === 416) {
+      await placePart(part, file);
+      return { ok: true, wasWhole: true };
+    }
 
     const total = totalOf(reply);
-    const target = await openAt(file, from).catch(() => fail('无法创建本地写入流'));
+    const target = await openAt(part, from).catch(() => fail('无法创建本地写入流'));
     try {
-      noteBeginning(file, { content, total });
+      noteBeginning(part, { content, total });
       await receive(reply, target, received => {
         watch.hear();
         options.onBytes?.(from + received, total);
@@ -110,6 +115,7 @@ export async function fetchFile(url: string, file: string, options: FetchOptions
     } finally {
       await target.close();
     }
+    await placePart(part, file);
     return { ok: true };
   } catch (error) {
     const { message, status } = error instanceof Failure ? error : new Failure('连接中断(网络异常)');
@@ -141,7 +147,6 @@ async function askForRest(
       if (!next || (next.protocol !== 'https:' && next.protocol !== address.protocol)) refuse(status);
       address = next;
     } else if (from > 0 && (status === 206 || status === 416) && !goesOn(reply, file, from)) {
-      await removeDownload(file);
       from = 0;
     } else {
       if (status === 200 && from > 0) fail(CANNOT_RESUME);

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { sleep } from '../../../common/sleep';
 import { fileSize } from '../files/file-kind';
-import { contentOf, fitsChecksum, removeDownload, resumePoint } from './download-record';
+import { contentOf, fitsChecksum, partOf, removeDownload, resumePoint } from './download-record';
 import { CANNOT_RESUME, fetchFile } from './fetch-file';
 
 export type DownloadResult =
@@ -57,7 +57,8 @@ async function tryOnce(
   isSound: (file: string) => Promise<boolean>,
   onProgress?: (percent: number) => void,
 ): Promise<Try> {
-  const goesOn = (await resumePoint(destPath, contentOf(url))) > 0;
+  const content = contentOf(url);
+  const goesOn = resumePoint(partOf(destPath, content), content) > 0;
   const result = await _downloadOne(url, destPath, onProgress);
   if (!result.ok) return result;
   const isRight = async () => (await fitsChecksum(destPath, url)) ?? (await isSound(destPath));

@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeEach, expect, it, vi } from 'vitest';
 import { cancelInstall } from '../../../../app/modules/main/engines/cancel-install';
 import { makeCore } from '../../../../app/modules/main/engines/comfyui-core';
@@ -114,6 +114,20 @@ it('completes an engine of which only a part is in place', async () => {
   expect(existsSync(join(dir, 'python_embeded', 'python.exe'))).toBe(true);
 });
 
+it('puts a new build over an older one and leaves what the user has in there', async () => {
+  layComfyUI(dir);
+  const own = ['models/mine.safetensors', 'custom_nodes/mine/nodes.py', 'output/mine.png'];
+  for (const way of own) {
+    mkdirSync(dirname(join(dir, 'ComfyUI', way)), { recursive: true });
+    writeFileSync(join(dir, 'ComfyUI', way), '');
+  }
+  writeFileSync(join(dir, 'ComfyUI', 'main.py'), 'old');
+  expect(await install()).toMatchObject({ success: true });
+  expect(readFileSync(join(dir, 'ComfyUI', 'main.py'), 'utf8')).not.toBe('old');
+  expect(own.filter(way => existsSync(join(dir, 'ComfyUI', way)))).toEqual(own);
+  expect(readdirSync(dir).sort()).toEqual(['ComfyUI', 'python_embeded', 'weights']);
+});
+
 it('is no success when nothing of it is in place afterwards', async () => {
   useSevenZip('true');
   expect(await install()).toBe('解压失败');
@@ -134,7 +148,7 @@ it('keeps what has come when it is cancelled, and what is unpacked ends at once'
   server.files[ASSET] = archive;
   useSevenZip('cd "$(echo "$3" | cut -c3-)" && touch begun; sleep 600');
   const unpacking = install();
-  await vi.waitFor(() => expect(existsSync(join(dir, 'begun'))).toBe(true));
+  await vi.waitFor(() => expect(existsSync(join(dir, '.new', 'begun'))).toBe(true));
   expect(server.requests.at(-1)).toContain(' from ');
   await cancelInstall(shared, 'comfyui');
   expect(await unpacking).toBe('解压失败');

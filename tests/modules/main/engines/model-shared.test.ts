@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { randomBytes, randomInt } from 'node:crypto';
+import { createHash, randomBytes, randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -121,6 +121,22 @@ it('starts afresh when another build lies under the same name', async () => {
   });
   expect(await download({ url: `${server.url}/setup.exe` })).toMatchObject({ success: true });
   expect(readFileSync(destPath).equals(other)).toBe(true);
+});
+
+it('keeps what has come of one build until another is whole', async () => {
+  const [one, other] = ['/v3/setup.exe', '/setup.exe'];
+  await serve({
+    [one]: { body: model, cutAt: 2 * MEGABYTE },
+    [other]: { body: model, cutAt: 1.5 * MEGABYTE },
+  });
+  CHECKSUMS['v3/setup.exe'] = createHash('sha256').update(model).digest('hex');
+  const fetch = (path: string) => download({ url: server.url + path, maxRetries: 0 });
+  for (const path of [one, other, one, other]) expect(await fetch(path)).toMatchObject({ success: false });
+  const rest = (path: string) => expect.stringMatching(`^${path} from `);
+  expect(server.requests).toEqual([one, other, rest(one), rest(other)]);
+  server.files[one] = model;
+  expect(await fetch(one)).toMatchObject({ success: true });
+  expect(readFileSync(destPath).equals(model)).toBe(true);
 });
 
 it('takes no finished file for another of the same name', async () => {
