@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { load } from 'koffi';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ToolResult } from '../../app/common/tool-types';
+import { copyOverFile } from '../../app/modules/main/files/copy-file';
 import { executeTool } from '../../app/modules/main/tools';
 
 let workspace: string;
@@ -34,6 +35,16 @@ describe('a path', () => {
     const ctx = { permissionLevel: 'workspace-write' };
     expect((await run('delete', { path: file.toUpperCase() }, ctx)).success).toBe(true);
     expect(readdirSync(workspace)).toEqual([]);
+  });
+
+  it('may change in its letter case alone, but takes the place of no file', async () => {
+    put('Notes.txt');
+    const other = put('other.txt', 'other');
+    expect((await run('move', { from: 'notes.txt', to: 'NOTES.txt' })).success).toBe(true);
+    for (const tool of ['move', 'copy']) {
+      expect((await run(tool, { from: 'NOTES.txt', to: 'OTHER.TXT' })).error?.message).toMatch(/已存在/);
+    }
+    expect(readFileSync(other, 'utf8')).toBe('other');
   });
 
   it('that glob gives has the form that other tools and commands expect', async () => {
@@ -115,7 +126,7 @@ describe('a file that is written anew', () => {
     expect(own).not.toEqual(usual);
     expect(await rewrite(file)).toBe(true);
     expect(rightsOf(file)).toEqual(own);
-    await run('copy', { from: put('b.txt', 'copied'), to: file });
+    await copyOverFile(put('b.txt', 'copied'), file);
     expect([readFileSync(file, 'utf8'), rightsOf(file)]).toEqual(['copied', own]);
   });
 });

@@ -53,10 +53,10 @@ export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
  * The text of a user's file as UTF-8, without its byte-order mark. There is none when the file's own bytes could not
  * be had back from it: they are no text, or text of another kind.
  */
-export function toUtf8(bytes: Buffer): { text?: Buffer; encoding: Encoding } {
+export function toUtf8(bytes: Buffer): { text?: Buffer; encoding: Encoding; isMarked?: boolean } {
   const { encoding, start } = encodingOf(bytes);
   const stored = bytes.subarray(start);
-  if (encoding === 'utf-8') return { text: stored, encoding };
+  if (encoding === 'utf-8') return { text: stored, encoding, isMarked: start > 0 };
   const text = Buffer.from(decodeAs(stored, encoding));
   const isWhole = encode(text.toString(), CODE_PAGES[encoding]).equals(stored);
   return { text: isWhole ? text : undefined, encoding };

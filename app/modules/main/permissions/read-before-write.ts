@@ -61,19 +61,20 @@ const REFUSALS = {
 export function guard(toolName: string, call: FileCall, ctx?: Partial<ToolContext>): void {
   const path = pathOf(call);
   if (!WRITE_GUARDED.has(toolName) || !path) return;
-  const { abs } = placeForWriting(call);
+  const { abs } = placeForWriting(toolName, call, ctx?.workspaceDir);
   if (!abs || !existsSync(abs) || isFolder(abs)) return;
   const look = READ_TRACKED.get(_normPath(abs));
-  if (!look || Date.now() - look.ts > _READ_TTL_MS) throw refusal('WRITE_BEFORE_READ', toolName, path);
+  if (!look || Date.now() - look.ts > _READ_TTL_MS) throw refusal('WRITE_BEFORE_READ', toolName, path, abs);
   const seen = look.seen.get(conversationOf(ctx)) ?? look.fp;
   const now = _fingerprint(abs);
   if (seen && now && now !== seen) {
-    throw refusal('WRITE_STALE_VERSION', toolName, path);
+    throw refusal('WRITE_STALE_VERSION', toolName, path, abs);
   }
 }
 
-/** For a tool that has to wait: the answer throws the refusal when the file is no longer as it is now. */
+/** For a guarded tool that has to wait: the answer throws the refusal when the file is no longer as it is now. */
 export function lookAt(toolName: string, path: string): () => void {
+  if (!WRITE_GUARDED.has(toolName)) return () => {};
   const before = _fingerprint(path);
   return () => {
     const now = _fingerprint(path);
@@ -81,10 +82,11 @@ export function lookAt(toolName: string, path: string): () => void {
   };
 }
 
-function refusal(code: keyof typeof REFUSALS, toolName: string, path: string): Error {
+/** The log has the path as the model gave it. The model gets the one that `read` finds the same file by. */
+function refusal(code: keyof typeof REFUSALS, toolName: string, path: string, abs = path): Error {
   const { label, message } = REFUSALS[code];
   _logBlockedAction({ tool: `${toolName}(${label})`, path, reason: code });
-  return Object.assign(new Error(message(path)), { code });
+  return Object.assign(new Error(message(abs)), { code });
 }
 
 /** Called after every successful run. Reading a part of a file counts as seeing it. */
@@ -92,7 +94,9 @@ export function markRead(toolName: string, call: FileCall, ctx?: Partial<ToolCon
   const path = pathOf(call);
   if (!SEEING.has(toolName) || !path) return;
   const abs =
-    toolName === 'read' ? placeForReading(path, call, ctx?.workspaceDir) : placeForWriting(call).abs;
+    toolName === 'read'
+      ? placeForReading(path, call, ctx?.workspaceDir)
+      : placeForWriting(toolName, call, ctx?.workspaceDir).abs;
   if (!abs) return;
   const key = _normPath(abs);
   const fp = _fingerprint(abs);

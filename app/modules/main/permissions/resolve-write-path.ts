@@ -57,9 +57,14 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export const pathOf = (call: FileCall) => textOf(call.file_path) || textOf(call.path);
 
-/** Where `write` and `edit` put their file. */
-export const placeForWriting = (call: FileCall): WriteTarget =>
-  resolveWritePath(pathOf(call), call.sandbox === true, textOf(call.workdir));
+/** Where `write` and `edit` put their file. `edit` also takes the one that `read` finds in the workspace. */
+export function placeForWriting(toolName: string, call: FileCall, workspaceDir?: string): WriteTarget {
+  const path = pathOf(call);
+  const target = resolveWritePath(path, call.sandbox === true, textOf(call.workdir));
+  if (toolName !== 'edit' || target.from !== 'cwd' || existsSync(target.abs)) return target;
+  const inWorkspace = resolveWritePath(path, false, workspaceDir);
+  return existsSync(inWorkspace.abs) ? inWorkspace : target;
+}
 
 /** Guides of the program, which its messages name by their place in its folder. */
 const OWN_GUIDE = /^skills[\\/]media-helper[\\/]/;

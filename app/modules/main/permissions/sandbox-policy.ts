@@ -1,6 +1,6 @@
 // Judges whether a file tool may change a path in the user's permission mode. It words no refusals of its own
 // accord and never asks the user.
-import { isAbsolute, resolve, sep } from 'node:path';
+import { isAbsolute, join, resolve, sep } from 'node:path';
 
 export const MODES = {
   READ_ONLY: 'read-only',
@@ -115,7 +115,7 @@ export function denyHint(
     case 'NO_WORKSPACE':
       return '🔴 **被权限拦住**：当前是「工作区内修改」，但这个对话还没设工作区（产物目录），没有可写范围。**告诉用户在输入框下方点「📁 产物目录」选一个文件夹**，然后重试即可。';
     case 'OUTSIDE_WORKSPACE':
-      return `🔴 **被权限拦住**：目标是工作区之外的路径，而当前权限只允许改工作区内。工作区是 \`${trimmed(workspaceRoot)}\`。**下一步这样做**：① 把产物改写到工作区内（用相对路径，如 \`报告.md\`，会自动落到工作区）；② 如果确实要改外面那个位置，**先告诉用户**，由用户把权限调成「完全访问」再重试。**不要换个写法绕过**（比如先写到工作区再 move 出去，那也会被拦）。`;
+      return `🔴 **被权限拦住**：目标是工作区之外的路径，而当前权限只允许改工作区内。工作区是 \`${trimmed(workspaceRoot)}\`。**下一步这样做**：① 把产物写到工作区内（\`write\` 请用绝对路径，如 \`${join(trimmed(workspaceRoot), '报告.md')}\`）；要用外面已有的文件，就用 \`copy\` 复制进来；② 如果确实要改外面那个位置，**先告诉用户**，由用户把权限调成「完全访问」再重试。**不要换个写法绕过**（比如先写到工作区再 move 出去，那也会被拦）。`;
     default:
       return `🔴 **被权限拦住**（${verdict.reason || '未知原因'}）。当前模式：${normalizeMode(mode)}。`;
   }

@@ -79,7 +79,8 @@ describe('the permission step', () => {
   it.each(cases)(
     'lets the user decide on a %s outside the workspace',
     async (tool, params, label, category) => {
-      writeFileSync(outside, 'old');
+      const isNew = tool === 'copy' || tool === 'move';
+      if (!isNew) writeFileSync(outside, 'old');
       await run('read', { path: outside });
       const denied = await run(tool, params(), {}, 'deny');
       expect(denied.asked).toMatchObject({
@@ -96,7 +97,7 @@ describe('the permission step', () => {
           /^🔴 \*\*用户拒绝了这次操作\*\*（目标路径在工作区之外（.*））。\*\*不要换写法绕过/,
         ),
       });
-      expect(textOf(outside)).toBe('old');
+      expect(existsSync(outside) && textOf(outside)).toBe(!isNew && 'old');
 
       expect((await run(tool, params(), {}, 'allow')).result.success).toBe(true);
       expect(existsSync(outside) ? textOf(outside) : null).toBe(tool === 'delete' ? null : 'new');
@@ -106,7 +107,8 @@ describe('the permission step', () => {
   it.each(cases.slice(0, 4))(
     'never lets a %s undo what the user did while the card was open',
     async (tool, params) => {
-      writeFileSync(outside, 'old');
+      const isNew = tool === 'copy' || tool === 'move';
+      if (!isNew) writeFileSync(outside, 'old');
       await run('read', { path: outside });
       const progress = ({ pendingId }: ProgressEvent) => {
         if (!pendingId) return;
@@ -114,7 +116,7 @@ describe('the permission step', () => {
         queueMicrotask(() => answer(pendingId, 'allow'));
       };
       const { result } = await run(tool, params(), { progress });
-      expect(result.error?.message).toContain('又被改动过');
+      expect(result.error?.message).toContain(isNew ? '已存在，没有覆盖它' : '又被改动过');
       expect(textOf(outside)).toBe('old, and more');
     },
   );
@@ -135,7 +137,7 @@ describe('the permission step', () => {
   it('passes remembered categories, and asks about a deletion that only writing was allowed for', async () => {
     writeFileSync(outside, 'old');
     const allowed = { allowedCategories: ['write-outside'] };
-    expect((await run('copy', { from: outside, to: outside }, allowed)).asked).toBeUndefined();
+    expect((await run('copy', { from: outside, to: join(root, 'copy') }, allowed)).asked).toBeUndefined();
     expect((await run('delete', { path: outside }, allowed, 'superseded')).result['hint']).toMatch(
       /^🔴 \*\*这次请求被更新的审批取代了\*\*.*\*\*请停下来告诉用户\*\*/,
     );
@@ -156,14 +158,14 @@ describe('the permission step', () => {
 });
 
 describe('write', () => {
-  it('creates folders, reports the place and counts UTF-16 code units', async () => {
+  it('creates folders, reports the place and counts bytes', async () => {
     const file = join(workspace, 'sub', 'new.txt');
     const { result, events } = await run('write', { file_path: '', path: file, content: 'a😀\r\n' });
-    expect(result).toMatchObject({ success: true, bytes: 5, path: file, filename: 'new.txt' });
+    expect(result).toMatchObject({ success: true, bytes: 7, path: file, filename: 'new.txt' });
     expect(textOf(file)).toBe('a😀\r\n');
     expect(events.map(({ phase, bytes }) => [phase, bytes])).toEqual([
-      ['start', 5],
-      ['done', 5],
+      ['start', 7],
+      ['done', 7],
     ]);
   });
 
@@ -181,6 +183,19 @@ describe('write', () => {
     const { result } = await run('write', { path: 'b.txt', content: '' });
     process.chdir(here);
     expect(result['note']).toContain(`（${result['path']}）`);
+  });
+
+  it('marks a script that Windows PowerShell would misread', async () => {
+    const stored = async (name: string, content: string) => {
+      await run('write', { path: join(workspace, name), content });
+      return textOf(join(workspace, name));
+    };
+    expect(await stored('a.PS1', '"中"')).toBe('\u{FEFF}"中"');
+    expect(await stored('b.ps1', '\u{FEFF}"中"')).toBe('\u{FEFF}"中"');
+    expect((await stored('c.ps1', '"a"')) + (await stored('d.txt', '中'))).toBe('"a"中');
+    const change = { path: join(workspace, 'c.ps1'), old_string: 'a', new_string: '中' };
+    expect((await run('edit', change)).result.success).toBe(true);
+    expect(textOf(change.path)).toBe('\u{FEFF}"中"');
   });
 
   it.each([
@@ -203,7 +218,12 @@ describe('edit', () => {
     ['a b a', { old_string: 'b', new_string: '$& $$' }, 'a $& $$ a', 1],
     ['aaa', { old_string: 'aa', new_string: 'b' }, 'ba', 1],
     ['aaaa', { old_string: 'aa', new_string: 'b', replace_all: true }, 'bb', 2],
-    ['\u{FEFF}中\r\n', { old_string: '中\r\n', new_string: '文\n' }, '文\n', 1],
+    ['\u{FEFF}中\r\n', { old_string: '中\r\n', new_string: '文\n' }, '\u{FEFF}文\n', 1],
+    ['a\r\nb\r\n', { old_string: 'a\nb', new_string: 'a\nc' }, 'a\r\nc\r\n', 1],
+    ['a\r\nb\r\n', { old_string: 'b', new_string: 'b\nc' }, 'a\r\nb\r\nc\r\n', 1],
+    ['a\nb\r\nc\r\n', { old_string: 'b\nc', new_string: 'b\nd' }, 'a\nb\r\nd\r\n', 1],
+    ['a\nb\r\n', { old_string: 'a', new_string: 'a\nc' }, 'a\nc\nb\r\n', 1],
+    ['a\nb\n', { old_string: 'a\r\nb', new_string: 'b\r\na' }, 'b\na\n', 1],
   ])('changes %j', async (before, params, after, replaced) => {
     const file = put('a.txt', before);
     expect(await edit(file, params)).toMatchObject({ success: true, replaced });
@@ -258,7 +278,7 @@ describe('the guard in front of write and edit', () => {
 
     await expect(edit()).rejects.toMatchObject({
       code: 'WRITE_BEFORE_READ',
-      message: expect.stringContaining('请先用 read 工具读取 a.txt ，确认'),
+      message: expect.stringContaining(`请先用 read 工具读取 ${file} ，确认`),
     });
     await vi.waitFor(() =>
       expect(log()).toMatch(/工具=edit\(先读后写\) \| 原因=WRITE_BEFORE_READ \| 内容=a\.txt\n/),
@@ -276,6 +296,20 @@ describe('the guard in front of write and edit', () => {
     const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 31 * 60_000);
     await expect(edit()).rejects.toMatchObject({ code: 'WRITE_BEFORE_READ' });
     later.mockRestore();
+  });
+
+  it('holds for the file that a relative path names in the workspace', async () => {
+    const file = put('only-here.txt');
+    const edit = () => run('edit', { path: 'only-here.txt', ...change });
+    await expect(edit()).rejects.toThrow(`请先用 read 工具读取 ${file} ，`);
+    await run('read', { path: 'only-here.txt' });
+    const { result, asked } = await edit();
+    expect([result.success, asked, textOf(file)]).toEqual([true, undefined, 'old, new']);
+    expect((await edit()).result.success).toBe(true);
+    expect(await run('edit', { path: 'nowhere.txt', ...change })).toMatchObject({
+      result: { hint: expect.stringContaining('路径不存在') },
+      asked: undefined,
+    });
   });
 
   it('keeps one conversation from writing over what another has changed since it looked', async () => {
@@ -301,12 +335,10 @@ describe('the guard in front of write and edit', () => {
 });
 
 describe('copy, move and delete', () => {
-  it('copy puts a file into a folder or under a new name, over what is there', async () => {
+  it('copy puts a file into a folder or under a new name', async () => {
     const file = put('a.txt');
     await run('copy', { from: 'a.txt', to: 'deep/er/b.txt' });
     await run('copy', { from: file, to: 'deep' });
-    put('deep/er/b.txt', 'older');
-    await run('copy', { from: 'a.txt', to: 'deep/er/b.txt' });
     expect(textOf(join(workspace, 'deep', 'a.txt')) + textOf(join(workspace, 'deep', 'er', 'b.txt'))).toBe(
       'oldold',
     );
@@ -323,16 +355,42 @@ describe('copy, move and delete', () => {
     expect(readdirSync(workspace)).toEqual(['b', 'c']);
   });
 
-  it('move renames files and folders, over a file but never over a folder', async () => {
+  it('move renames files and folders', async () => {
     put('a.txt', 'new');
-    put('b.txt');
-    mkdirSync(join(workspace, 'full'));
-    mkdirSync(join(workspace, 'empty'));
     await run('move', { from: 'a.txt', to: 'b.txt' });
     await run('move', { from: 'b.txt', to: 'full/b.txt' });
-    expect((await run('move', { from: 'full', to: 'empty' })).result.error?.message).toMatch(/^移动失败: /);
     expect((await run('move', { from: 'full', to: 'moved' })).result.success).toBe(true);
     expect(textOf(join(workspace, 'moved', 'b.txt'))).toBe('new');
+  });
+
+  onLinux('neither puts anything in the place of what is there', async () => {
+    for (const name of ['a.txt', 'b.txt', 'A.txt']) put(name, name);
+    mkdirSync(join(workspace, 'sub'));
+    put('sub/a.txt', 'sub');
+    symlinkSync('a.txt', join(workspace, 'link'));
+    const failure = async (tool: string, from: string, to: string) =>
+      (await run(tool, { from, to })).result.error?.message;
+    for (const [tool, action] of [
+      ['copy', '复制'],
+      ['move', '移动'],
+    ]) {
+      expect(await failure(tool!, 'a.txt', 'b.txt')).toBe(
+        `${action}失败: 「${workspace}/b.txt」已存在，没有覆盖它——确认可以不要它，就先用 delete 删掉再来；否则换个文件名`,
+      );
+      expect(await failure(tool!, 'a.txt', 'A.txt')).toMatch(/已存在/);
+      expect(await failure(tool!, 'link', 'a.txt')).toMatch(/就是源文件自己/);
+      expect(await failure(tool!, 'none', 'a.txt')).toMatch(/「.*none」不存在/);
+    }
+    expect(await failure('copy', 'a.txt', 'sub')).toMatch(/sub\/a\.txt」已存在/);
+    expect(await failure('copy', 'a.txt', 'a.txt')).toMatch(/就是源文件自己/);
+    expect(await failure('move', 'b.txt', 'sub')).toMatch(/请把 to 写成「.*sub\/b\.txt」$/);
+    expect(await failure('move', 'a.txt', './a.txt')).toBeUndefined();
+    expect(['a.txt', 'b.txt', 'A.txt', 'sub/a.txt'].map(name => textOf(join(workspace, name)))).toEqual([
+      'a.txt',
+      'b.txt',
+      'A.txt',
+      'sub',
+    ]);
   });
 
   it('move never takes a file from outside, even where the user allows the target', async () => {
