@@ -95,3 +95,8 @@ export const CHECKSUMS: Record<string, string> = {
     '642ba5e91c5f6310b11797acf79484d2248df5e09c6bb27696a25c99e68bdb72',
   'v0.31.2/OllamaSetup.exe': 'ed261e7da6152c6895e8e472d1e65cb744a578d0d183547cc8b4854654aeb46a',
 };
+
+/** By the end of their address, too: what its maker builds anew under the same one, and the maker's list of checksums. */
+export const CHECKSUM_LISTS: Record<string, string> = {
+  'BtbN/FFmpeg-Builds/releases/download/latest/ffmpeg-n8.1-latest-win64-gpl-8.1.zip': `${GITHUB}/BtbN/FFmpeg-Builds/releases/download/latest/checksums.sha256`,
+};

@@ -86,12 +86,11 @@ export function makeRuntimes() {
     ),
   };
   for (const [name, tree] of Object.entries(TREES)) files[name] = pack(name, tree);
+  const checksumOf = (name: string) => createHash('sha256').update(files[name]!).digest('hex');
   const checksums = Object.fromEntries(
-    [PYTHON_TAR, `${NODE}.zip`, GIT].map(name => [
-      name,
-      createHash('sha256').update(files[name]!).digest('hex'),
-    ]),
+    [PYTHON_TAR, `${NODE}.zip`, GIT].map(name => [name, checksumOf(name)]),
   );
+  files['checksums.sha256'] = Buffer.from(`${'0'.repeat(64)}  other.zip\n${checksumOf(FFMPEG)}  ${FFMPEG}\n`);
   return { files, checksums };
 }
 

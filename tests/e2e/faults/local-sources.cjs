@@ -7,4 +7,7 @@ for (const [name, value] of Object.entries(settings)) {
   if (typeof value !== 'string') continue;
   settings[name] = value.replace('https://', `${process.env.LOCAL_SOURCES}/`);
 }
+for (const [end, list] of Object.entries(settings.CHECKSUM_LISTS)) {
+  settings.CHECKSUM_LISTS[end] = list.replace('https://', `${process.env.LOCAL_SOURCES}/`);
+}
 Object.assign(settings.CHECKSUMS, JSON.parse(process.env.LOCAL_CHECKSUMS));

@@ -17,13 +17,17 @@ export interface BaseDep {
   name: string;
   /** Below the deps folder: the program whose presence shows a portable copy. */
   probe?: readonly string[];
+  /** Makes the program tell its version; without one it answers to its name alone. */
+  versionSwitch?: string;
+  /** Package groups that lie in its folder and go with it. */
+  holds?: readonly string[];
   /** The share of the splash's bar that its install moves. */
   range: readonly [low: number, high: number];
   kind: 'zip' | 'exe';
   urls: readonly string[];
   /** Judges a download for which no checksum is published. */
   isSound(file: string): Promise<boolean>;
-  install(file: string, depsDir: string): Promise<boolean | { ok: boolean; why: string }>;
+  install(file: string, depsDir: string, dep: BaseDep): Promise<boolean | { ok: boolean; why: string }>;
 }
 
 const accelerated = (address: string) => [`${GITHUB_ACCELERATOR}/${address}`, address];
@@ -37,11 +41,13 @@ const GIT = 'MinGit-2.55.0.2-64-bit.zip';
 const methods = () => require('./install-methods') as typeof import('./install-methods');
 
 /** For runtimes whose installs tell only whether they worked; the reason is in the log. */
-const portable = (program: PortableProgram) => async (archive: string, depsDir: string) => {
-  const problem = await methods().installPortable(archive, depsDir, program);
-  if (problem) console.warn(`[deps-selfheal] ${program.name}: ${problem}`);
-  return !problem;
-};
+const portable =
+  (program: PortableProgram): BaseDep['install'] =>
+  async (archive, depsDir, { versionSwitch }) => {
+    const problem = await methods().installPortable(archive, depsDir, { ...program, versionSwitch });
+    if (problem) console.warn(`[deps-selfheal] ${program.name}: ${problem}`);
+    return !problem;
+  };
 
 const isWholeArchive = (file: string) => methods().isWholeArchive(file);
 
@@ -52,6 +58,8 @@ export const BASE_DEPS: readonly BaseDep[] = [
     name: 'Python 3.12',
     range: [20, 35],
     probe: ['python', 'python.exe'],
+    versionSwitch: '--version',
+    holds: ['rapidocr', 'officedoc', 'video_pip'],
     kind: 'zip',
     urls: [
       `${COS_BASE}pbs-python-3.12.7.zip`,
@@ -59,13 +67,13 @@ export const BASE_DEPS: readonly BaseDep[] = [
       ...accelerated(`${GITHUB}/astral-sh/python-build-standalone/releases/download/20241016/${PYTHON}`),
     ],
     isSound: isWholeArchive,
-    async install(archive, depsDir) {
+    async install(archive, depsDir, { versionSwitch }) {
       const why = await methods().installPortable(archive, depsDir, {
         name: 'Python',
         target: 'python',
         top: 'python',
         program: ['python.exe'],
-        versionSwitch: '--version',
+        versionSwitch,
         replaces: true,
       });
       return { ok: !why, why };
@@ -76,6 +84,8 @@ export const BASE_DEPS: readonly BaseDep[] = [
     name: 'Node.js 24 (npm)',
     range: [35, 50],
     probe: ['node', 'node.exe'],
+    versionSwitch: '--version',
+    holds: ['hyperframes'],
     kind: 'zip',
     urls: [
       `${COS_BASE}${NODE}.zip`,
@@ -88,7 +98,6 @@ export const BASE_DEPS: readonly BaseDep[] = [
       target: 'node',
       top: NODE,
       program: ['node.exe'],
-      versionSwitch: '--version',
     }),
   },
   {
@@ -96,6 +105,7 @@ export const BASE_DEPS: readonly BaseDep[] = [
     name: 'FFmpeg',
     range: [50, 65],
     probe: ['ffmpeg', 'ffmpeg.exe'],
+    versionSwitch: '-version',
     kind: 'zip',
     urls: [
       `${COS_BASE}${FFMPEG}`,
@@ -108,7 +118,6 @@ export const BASE_DEPS: readonly BaseDep[] = [
       target: 'ffmpeg',
       inner: 'bin',
       program: ['ffmpeg.exe'],
-      versionSwitch: '-version',
     }),
   },
   {
@@ -116,6 +125,7 @@ export const BASE_DEPS: readonly BaseDep[] = [
     name: 'Git (MinGit)',
     range: [65, 78],
     probe: ['git', 'cmd', 'git.exe'],
+    versionSwitch: '--version',
     kind: 'zip',
     urls: [`${COS_BASE}${GIT}`, `${GITHUB}/git-for-windows/git/releases/download/v2.55.0.windows.2/${GIT}`],
     isSound: isWholeArchive,
@@ -123,7 +133,6 @@ export const BASE_DEPS: readonly BaseDep[] = [
       name: 'Git',
       target: 'git',
       program: ['cmd', 'git.exe'],
-      versionSwitch: '--version',
     }),
   },
   {

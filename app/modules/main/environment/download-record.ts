@@ -6,7 +6,7 @@ import { rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { pipeline } from 'node:stream/promises';
 import { attempt } from '../../../common/attempt';
-import { CHECKSUMS } from '../../../settings';
+import { CHECKSUM_LISTS, CHECKSUMS } from '../../../settings';
 import { fileSize } from '../files/file-kind';
 import { renameWhenFree } from '../files/rename';
 
@@ -89,17 +89,25 @@ export function resumePoint(part: string, content?: string): number {
 const hasSeenRestart = (file: string) => statSync(file).mtimeMs < Date.now() - uptime() * 1000;
 
 const pathOf = (url: string) => url.replace(/[?#].*/s, '');
+const findByEnd = (table: Record<string, string>, url: string) =>
+  Object.entries(table).find(([end]) => pathOf(url).endsWith(`/${end}`));
 
 /** As the maker publishes it; most have none. */
-export const checksumOf = (url: string): string | undefined =>
-  Object.entries(CHECKSUMS).find(([end]) => pathOf(url).endsWith(`/${end}`))?.[1];
+export const checksumOf = (url: string): string | undefined => findByEnd(CHECKSUMS, url)?.[1];
+
+/** The address of the maker's list in which the file's checksum stands. */
+export const checksumListOf = (url: string): string | undefined => findByEnd(CHECKSUM_LISTS, url)?.[1];
 
 /** Names what an address leads to: the same file may stand at several. */
-export const contentOf = (url: string) => checksumOf(url) ?? pathOf(url).split('/').at(-1);
+export const contentOf = (url: string) =>
+  checksumOf(url) ?? findByEnd(CHECKSUM_LISTS, url)?.[0] ?? pathOf(url).split('/').at(-1);
 
 /** Whether a file is what its maker publishes at an address; no answer without a checksum. */
-export async function fitsChecksum(file: string, url: string): Promise<boolean | undefined> {
-  const expected = checksumOf(url);
+export async function fitsChecksum(
+  file: string,
+  url: string,
+  expected = checksumOf(url),
+): Promise<boolean | undefined> {
   if (!expected) return undefined;
   const hash = createHash('sha256');
   await pipeline(createReadStream(file), hash);

@@ -1,6 +1,6 @@
 // Whether the machine has a runtime already, be it the program's own copy or the user's.
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, dirname, join, relative } from 'node:path';
 import { runChild } from '../processes/run-child';
 import type { BaseDep } from './base-deps';
 import { isMarkedInstalled } from './success-marker';
@@ -24,22 +24,46 @@ const _KNOWN_DIRS: Record<string, string[]> = {
 /** These are often there by name only. */
 const MUST_ANSWER = ['python', 'node'];
 
-export async function isInstalled({ id, probe }: BaseDep, depsDir: string): Promise<boolean> {
-  if (isMarkedInstalled(depsDir, id)) return true;
+export async function isInstalled(dep: BaseDep, depsDir: string): Promise<boolean> {
+  const hasOwn = dep.probe !== undefined && existsSync(join(depsDir, ...dep.probe));
+  return isMarkedInstalled(depsDir, dep.id) || hasOwn || isUsable(dep, depsDir);
+}
+
+/** Looks at the runtime itself, whatever an earlier install has noted. The program's own copy is taken before others. */
+export async function isUsable({ id, probe, versionSwitch }: BaseDep, depsDir: string): Promise<boolean> {
   if (!probe) return vcredistInstalled();
-  return existsSync(join(depsDir, ...probe)) || (await isOnMachine(id, probe.at(-1)!));
+  const own = join(depsDir, ...probe);
+  if (!existsSync(own)) return isOnMachine(id, probe.at(-1)!);
+  return (await runChild(own, versionSwitch ? [versionSwitch] : [], { timeoutMs: ANSWER_MS })).code === 0;
 }
 
 async function isOnMachine(id: string, program: string): Promise<boolean> {
   const name = _PATH_NAME_MAP[program] ?? program;
   const { code, stdout } = await runChild('where', [name], { timeoutMs: SEARCH_MS });
-  const hits = code === 0 ? stdout.split(/\r?\n/).filter(line => line.trim()) : [];
+  const lines = stdout.split(/\r?\n/).map(line => line.trim());
+  const hits = code === 0 ? lines.filter(Boolean) : [];
+  const found = (await firstUsable(id, hits)) ?? _KNOWN_DIRS[id]?.find(existsSync);
+  if (found && found !== hits[0]) putOnPath(dirname(found), hits[0]);
+  return found !== undefined;
+}
+
+async function firstUsable(id: string, hits: string[]): Promise<string | undefined> {
   for (const hit of hits) {
     // There the Store keeps programs that do nothing but open the Store.
     if (/windowsapps/i.test(hit)) continue;
-    if (!MUST_ANSWER.includes(id) || (await tellsVersion(hit.trim()))) return true;
+    if (!MUST_ANSWER.includes(id) || (await tellsVersion(hit))) return hit;
   }
-  return (_KNOWN_DIRS[id] ?? []).some(existsSync);
+  return undefined;
+}
+
+/** Runtimes are started by their name: what would be found first and is no use comes behind this folder. */
+function putOnPath(folder: string, useless?: string): void {
+  const entries = (process.env['PATH'] ?? '').split(delimiter).filter(Boolean);
+  const place = useless
+    ? entries.findIndex(entry => relative(entry, dirname(useless)) === '')
+    : entries.length;
+  entries.splice(Math.max(0, place), 0, folder);
+  process.env['PATH'] = entries.join(delimiter);
 }
 
 async function tellsVersion(program: string): Promise<boolean> {

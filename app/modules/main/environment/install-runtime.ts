@@ -6,7 +6,7 @@ import type { BaseDep } from './base-deps';
 import { removeDownload } from './download-record';
 import { isInstalled } from './find-runtime';
 import { _downloadWithResume } from './start-up-download';
-import { markInstalled } from './success-marker';
+import { markInstalled, unmark } from './success-marker';
 import { downloadsIn } from './unfinished';
 
 /** The first text comes without progress. */
@@ -31,7 +31,7 @@ export async function _installOne(
   await download(dep, file, tell);
 
   tell('下载完成，正在解压/安装…', 0.7);
-  const result = await dep.install(file, depsDir);
+  const result = await dep.install(file, depsDir, dep);
   if (result === false) throw new Error('解压/安装失败');
   if (result !== true && !result.ok) throw new Error(`解压/安装失败: ${result.why || '未知原因'}`);
 
@@ -44,6 +44,7 @@ export async function _installOne(
     throw new Error('安装后校验未通过');
   }
   markInstalled(depsDir, id);
+  for (const group of dep.holds ?? []) unmark(depsDir, group);
   log('信息', '自愈', `${name} 安装完成`);
 }
 

@@ -1,11 +1,18 @@
 // Downloads behind the splash, where no page shows progress or cancels: from the first of several sources that gives
 // the right file. The model library's downloads follow rules of their own (engines/download).
-import { appendFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { appendFileSync, readFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { sleep } from '../../../common/sleep';
 import { fileSize } from '../files/file-kind';
-import { contentOf, fitsChecksum, partOf, removeDownload, resumePoint } from './download-record';
+import {
+  checksumListOf,
+  contentOf,
+  fitsChecksum,
+  partOf,
+  removeDownload,
+  resumePoint,
+} from './download-record';
 import { CANNOT_RESUME, fetchFile } from './fetch-file';
 
 export type DownloadResult =
@@ -50,6 +57,16 @@ export async function _downloadOne(
 /** `isFinal`: another try at this source would bring the same. */
 type Try = { ok: true } | { ok: false; reason: string; isFinal?: boolean };
 
+/** From the maker's list, fetched from the maker whoever has the file. Nothing when it can't be had. */
+async function publishedChecksum(list: string, url: string, destPath: string): Promise<string | undefined> {
+  const file = `${destPath}.checksums`;
+  await fetchFile(list, file);
+  const lines = attempt(() => readFileSync(file, 'utf8').split(/\r?\n/), []);
+  await removeDownload(file);
+  const name = basename(new URL(url).pathname);
+  return lines.map(line => line.split(/ [ *]/)).find(([, listed]) => listed === name)?.[0];
+}
+
 /** A wrong file is deleted. The part that was there before may be to blame. */
 async function tryOnce(
   url: string,
@@ -59,9 +76,12 @@ async function tryOnce(
 ): Promise<Try> {
   const content = contentOf(url);
   const goesOn = resumePoint(partOf(destPath, content), content) > 0;
+  const list = checksumListOf(url);
+  const published = list && (await publishedChecksum(list, url, destPath));
+  if (list && !published) return { ok: false, reason: '无法取得官方校验清单', isFinal: true };
   const result = await _downloadOne(url, destPath, onProgress);
   if (!result.ok) return result;
-  const isRight = async () => (await fitsChecksum(destPath, url)) ?? (await isSound(destPath));
+  const isRight = async () => (await fitsChecksum(destPath, url, published)) ?? (await isSound(destPath));
   if (await isRight().catch(() => false)) return result;
   await removeDownload(destPath);
   return { ok: false, reason: '文件校验未通过', isFinal: !goesOn };

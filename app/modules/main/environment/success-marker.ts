@@ -1,5 +1,5 @@
 // The sign that something was installed and has been tried: an empty look at a file, so that a start costs nothing.
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { replaceFileSync } from '../files/replace-file';
@@ -12,3 +12,7 @@ export const isMarkedInstalled = (depsDir: string, id: string) => existsSync(mar
 export function markInstalled(depsDir: string, id: string): void {
   attempt(() => replaceFileSync(markerOf(depsDir, id), JSON.stringify({ v: 1, t: Date.now() })));
 }
+
+/** What is marked by mistake is looked at again. */
+export const unmark = (depsDir: string, id: string) =>
+  attempt(() => rmSync(markerOf(depsDir, id), { force: true }));

@@ -1,5 +1,5 @@
 // Linux only: shell scripts take the place of what is installed.
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   existsSync,
@@ -7,6 +7,8 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -29,7 +31,7 @@ import {
   PYTHON_TAR,
   PYTHON_ZIP,
 } from '../../../portable-runtimes';
-import { putPrograms } from '../../../programs';
+import { putPrograms, writePrograms } from '../../../programs';
 import { skipPauses } from '../../../time-limit';
 
 type SelfHeal = typeof import('../../../../app/modules/main/environment/deps-selfheal');
@@ -194,6 +196,51 @@ it.each([
   });
   putPrograms({ where: `printf '%s\\n' ${found.join(' ')}` });
   expect(await heal.installOneDep(id)).toEqual({ ok: true, already });
+});
+
+it('starts the Python that it has found, not the placeholder before it', async () => {
+  const placeholder = writePrograms({ python: 'exit 9' });
+  const store = join(placeholder, 'WindowsApps');
+  mkdirSync(store);
+  renameSync(join(placeholder, 'python'), join(store, 'python'));
+  const real = writePrograms({ python: 'echo Python 3.12' });
+  vi.stubEnv('PATH', [store, process.env['PATH'], real].join(delimiter));
+  putPrograms({ where: `printf '%s\\n' ${store}/python ${real}/python` });
+  expect(await heal.installOneDep('python')).toEqual({ ok: true, already: true });
+  expect(execFileSync('python', { encoding: 'utf8' })).toBe('Python 3.12\n');
+});
+
+it.each(['gone', 'damaged'])('installs a runtime again that is %s, whatever was noted of it', async state => {
+  for (const id of ['ffmpeg', 'python']) await heal.installOneDep(id);
+  writeFileSync(join(deps, 'rapidocr.done'), '');
+  for (const program of ['ffmpeg/ffmpeg.exe', 'python/python.exe']) {
+    if (state === 'gone') rmSync(join(deps, program));
+    else writeFileSync(join(deps, program), 'exit 1');
+  }
+  for (const id of ['ffmpeg', 'python'])
+    expect(await heal.installOneDep(id)).toEqual({ ok: true, already: false });
+  expect(execFileSync(join(deps, 'ffmpeg', 'ffmpeg.exe'), { encoding: 'utf8' })).toBe('ffmpeg\n');
+  // Its packages went with the old Python.
+  expect(readdirSync(deps)).not.toContain('rapidocr.done');
+});
+
+it('takes no FFmpeg from others that its maker has not published', async () => {
+  server.files[`files.velquor.example/${FFMPEG}`] = 404;
+  server.files[`gh-proxy.com/${FFMPEG}`] = files['ffmpeg-release-essentials.zip'];
+  const texts: string[] = [];
+  const install = () => heal.installOneDep('ffmpeg', { onMsg: text => texts.push(text) });
+  expect(await install()).toEqual({ ok: true, already: false });
+  expect(texts).toContain('正在安装必要依赖（FFmpeg）该源不可用(文件校验未通过)，切换备用源…');
+  expect(asked().slice(-2)).toEqual(['github.com', 'github.com']);
+
+  rmSync(join(deps, 'ffmpeg'), { recursive: true });
+  server.files['checksums.sha256'] = 404;
+  server.requests.length = 0;
+  expect(await install()).toEqual({ ok: true, already: false });
+  expect(server.requests.filter(request => request.endsWith(FFMPEG))).toEqual([
+    expect.stringContaining('files.velquor.example'),
+    expect.stringContaining('files.velquor.example'),
+  ]);
 });
 
 it('installs a runtime once for two who ask', async () => {
