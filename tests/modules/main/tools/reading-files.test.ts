@@ -195,14 +195,52 @@ describe('grep', () => {
   it('gives the matching lines with file and number, cut to size', async () => {
     const file = put('grep/a.txt', `first\r\n-${'长'.repeat(300)}\r\n`);
     put('grep/b.md', '-长\n');
-    put('grep/c.txt', Buffer.from('-\xb3\xa4\n', 'latin1'));
     expect(await search({ pattern: '-长', include: ' *.{txt,js}, !b* ' })).toMatchObject({
       success: true,
-      matches: [{ file, line: 2, text: `-${'长'.repeat(199)}` }],
+      matches: [{ file, line: 2, text: `-${'长'.repeat(199)}…` }],
       total: 1,
       truncated: false,
     });
     expect(await search({ pattern: 'nowhere' })).toMatchObject({ success: true, matches: [], outcome: 'ok' });
+  });
+
+  it('shows the part of a long line around the match', async () => {
+    put('wide/a.txt', `${'长'.repeat(300)}needle${'-'.repeat(300)}`);
+    const { matches } = (await search({ path: 'wide', pattern: 'needle' })) as unknown as {
+      matches: [{ text: string }];
+    };
+    expect(matches[0].text).toBe(`…${'长'.repeat(50)}needle${'-'.repeat(144)}…`);
+  });
+
+  it('reads GBK files, also for a pattern beyond ASCII, and each line once', async () => {
+    const gbk = put('mixed/gbk.txt', encode('订单 ok\nok\n', 'cp936'));
+    const utf8 = put('mixed/utf8.txt', '订单 ok\n');
+    const found = async (pattern: string) => {
+      const { matches } = await search({ path: 'mixed', pattern });
+      return (matches as { file: string; line: number; text: string }[])
+        .map(({ file, line, text }) => `${file}:${line}:${text}`)
+        .sort();
+    };
+    const lines = [`${gbk}:1:订单 ok`, `${gbk}:2:ok`, `${utf8}:1:订单 ok`];
+    expect(await found('ok')).toEqual(lines);
+    expect(await found('订单|ok')).toEqual(lines);
+    expect(await found('\\p{Han}')).toEqual([lines[0], lines[2]]);
+  });
+
+  it('takes globs with folders in them from the searched folder', async () => {
+    for (const name of ['src/a.js', 'test/a.js']) put(`project/${name}`, 'needle');
+    const filesFor = async (include: string) =>
+      (await search({ path: 'project', pattern: 'needle', include }))['matches'];
+    const inSrc = [expect.objectContaining({ file: join(workspace, 'project', 'src', 'a.js') })];
+    expect(await filesFor('src/**')).toEqual(inSrc);
+    expect(await filesFor('!test/**')).toEqual(inSrc);
+  });
+
+  it('searches files of any size, but drops a line that would fill the memory', async () => {
+    const path = put('large.log', `${`${'-'.repeat(99)}\n`.repeat(60_000)}needle\n`);
+    expect(await search({ path, pattern: 'needle' })).toMatchObject({ total: 1, truncated: false });
+    put('large.log', `needle\nneedle${'-'.repeat(16 * 1024 * 1024)}\n`);
+    expect(await search({ path, pattern: 'needle' })).toMatchObject({ total: 1, truncated: true });
   });
 
   it('knows files in capitals, and the ends of lines as Windows writes them', async () => {
@@ -236,8 +274,8 @@ describe('grep', () => {
 
   onLinux.each([
     [{ pattern: '(' }, /^执行失败：ripgrep 搜索失败\(码2\): .*regex parse error/s],
-    [{ pattern: 'x', path: 'none' }, /ripgrep 搜索失败\(码2\): .*none: No such file/],
-    [{ pattern: 'x', path: ' ' }, /ripgrep 搜索失败\(码2\)/],
+    [{ pattern: 'x', path: 'none' }, /^执行失败：ENOENT.*none/],
+    [{ pattern: 'x', path: ' ' }, /^执行失败：ENOENT/],
     [{ pattern: 'x', include: ' *.js; ls ' }, /include 含非法字符.*：\*\.js; ls$/],
     [{ pattern: 'x\0' }, /ripgrep 启动失败: /],
   ])('words the failure of %j', async (params, message) => {
