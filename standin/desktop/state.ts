@@ -29,6 +29,12 @@ export interface Monitor {
   scaleFactor: number;
 }
 
+/** What makes it hard to tell which picture shows which monitor. */
+export interface ScreenSources {
+  areNameless?: boolean;
+  areReversed?: boolean;
+}
+
 export interface Control {
   /** Without what Windows puts before it: `Button`, `Edit` ... */
   controlType: string;
@@ -83,6 +89,7 @@ export type DesktopEvent =
 export interface Desktop {
   /** The first is the primary one. */
   monitors: Monitor[];
+  screenSources?: ScreenSources;
   /** From front to back, hidden and minimised ones too. */
   windows: DesktopWindow[];
   /** The handle of the foreground window; 0 when there is none. */

@@ -14,13 +14,15 @@ async function takePicture(desktop: Desktop, { bounds }: Monitor, { width, heigh
 export const desktopCapturer: Pick<DesktopCapturer, 'getSources'> = {
   async getSources({ thumbnailSize = DEFAULT_SIZE }) {
     const desktop = readDesktop();
+    const { areNameless, areReversed } = desktop.screenSources ?? {};
     const describe = async (monitor: Monitor, index: number) =>
       ({
         id: `screen:${index}:0`,
         name: desktop.monitors.length > 1 ? `Screen ${index + 1}` : 'Entire screen',
-        display_id: String(monitor.id),
+        display_id: areNameless ? '' : String(monitor.id),
         thumbnail: await takePicture(desktop, monitor, thumbnailSize),
       }) as DesktopCapturerSource;
-    return Promise.all(desktop.monitors.map(describe));
+    const monitors = areReversed ? desktop.monitors.toReversed() : desktop.monitors;
+    return Promise.all(monitors.map(describe));
   },
 };

@@ -11,6 +11,7 @@ export { desktopCapturer } from './desktop-capturer';
 export { dialog } from './dialog';
 export { ipcMain } from './ipc-main';
 export { Menu } from './menu';
+export { nativeImage } from './native-image';
 export { screen } from './screen';
 export { net, protocol, session } from './session';
 export { webContents } from './web-contents';

@@ -1,6 +1,6 @@
 // Electron's image object: pixels that can be cut and encoded at once.
 import { crc32, deflateSync } from 'node:zlib';
-import type { NativeImage, Rectangle, Size } from 'electron';
+import type { NativeImage, nativeImage as RealImage, Rectangle, Size } from 'electron';
 import type { Sharp } from 'sharp';
 
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
@@ -14,6 +14,16 @@ function chunk(type: string, data: Buffer): Buffer {
   body.copy(part, 4);
   part.writeUInt32BE(crc32(body), body.length + 4);
   return part;
+}
+
+/** In bitmaps blue comes first. */
+function withRedAndBlueSwapped(pixels: Buffer): Buffer {
+  const swapped = Buffer.from(pixels);
+  for (let at = 0; at < swapped.length; at += 4) {
+    swapped[at] = pixels[at + 2]!;
+    swapped[at + 2] = pixels[at]!;
+  }
+  return swapped;
 }
 
 class Picture {
@@ -37,15 +47,7 @@ class Picture {
     return new Picture(Buffer.concat(rows), { width, height }) as Partial<NativeImage> as NativeImage;
   }
 
-  /** Blue comes first. */
-  toBitmap(): Buffer {
-    const bitmap = Buffer.from(this.#pixels);
-    for (let at = 0; at < bitmap.length; at += 4) {
-      bitmap[at] = this.#pixels[at + 2]!;
-      bitmap[at + 2] = this.#pixels[at]!;
-    }
-    return bitmap;
-  }
+  toBitmap = () => withRedAndBlueSwapped(this.#pixels);
 
   toDataURL = () => `data:image/png;base64,${this.toPNG().toString('base64')}`;
 
@@ -67,6 +69,11 @@ class Picture {
     ]);
   }
 }
+
+export const nativeImage = {
+  createFromBitmap: (bitmap, size) =>
+    new Picture(withRedAndBlueSwapped(bitmap), size) as Partial<NativeImage> as NativeImage,
+} satisfies Partial<typeof RealImage>;
 
 export async function pictureOf(image: Sharp): Promise<NativeImage> {
   const { data, info } = await image.ensureAlpha().raw().toBuffer({ resolveWithObject: true });

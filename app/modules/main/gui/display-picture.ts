@@ -1,12 +1,22 @@
 // Pictures of whole displays as Electron takes them, and the parts of them that are meant.
-import { type Display, desktopCapturer, type NativeImage, type Rectangle, type Size, screen } from 'electron';
+import {
+  type DesktopCapturerSource,
+  type Display,
+  desktopCapturer,
+  type NativeImage,
+  type Rectangle,
+  type Size,
+  screen,
+} from 'electron';
+import { attempt } from '../../../common/attempt';
+import { pictureOf } from './helper-picture';
 import { overlapOf } from './rectangle';
 import { mapForPhysPoint } from './screen-map';
 
 export interface DisplayPicture {
   /** Missing when Electron delivers none of this display, and sometimes empty. */
   picture: NativeImage | undefined;
-  /** Where the display lies, in physical pixels of the virtual desktop. */
+  /** What it shows, in physical pixels of the virtual desktop: the display, at least as far as it was asked for. */
   place: Rectangle;
 }
 
@@ -16,6 +26,12 @@ export const takeScreens = (thumbnailSize?: Size) =>
     fetchWindowIcons: false,
     ...(thumbnailSize && { thumbnailSize }),
   });
+
+/** The one that shows a display for sure: Electron may leave out the ids, and the order tells nothing. */
+export function sourceOf(id: string | null, sources: DesktopCapturerSource[]) {
+  const isAlone = sources.length === 1 && attempt(() => screen.getAllDisplays().length) === 1;
+  return sources.find(({ display_id }) => display_id === id) ?? (isAlone ? sources[0] : undefined);
+}
 
 export const physicalSizeOf = ({ size, scaleFactor }: Display): Size => ({
   width: Math.round(size.width * (scaleFactor || 1)),
@@ -29,21 +45,18 @@ export function displayAt(point?: { x: number; y: number }) {
   const primary = screen.getPrimaryDisplay();
   const map = point && mapForPhysPoint(point.x, point.y);
   return map && map.d.id !== primary.id
-    ? {
-        id: String(map.d.id),
-        isPrimary: false,
-        place: { x: map.physX, y: map.physY, width: map.physW, height: map.physH },
-      }
-    : { id: String(primary.id), isPrimary: true, place: { x: 0, y: 0, ...physicalSizeOf(primary) } };
+    ? { id: String(map.d.id), place: { x: map.physX, y: map.physY, width: map.physW, height: map.physH } }
+    : { id: String(primary.id), place: { x: 0, y: 0, ...physicalSizeOf(primary) } };
 }
 
 /** A picture of the display that holds the region's centre, else of the primary one. */
 export async function takeDisplay(region?: Rectangle): Promise<DisplayPicture> {
-  const { id, isPrimary, place } = displayAt(region && centreOf(region));
+  const { id, place } = displayAt(region && centreOf(region));
   const sources = await takeScreens({ width: place.width, height: place.height });
-  // Electron may leave out the ids. The primary display then comes first.
-  const source = sources.find(({ display_id }) => display_id === id) ?? (isPrimary ? sources[0] : undefined);
-  return { picture: source?.thumbnail, place };
+  const source = sourceOf(id, sources);
+  if (source || sources.length === 0) return { picture: source?.thumbnail, place };
+  const part = (region && overlapOf(region, place)) ?? place;
+  return { picture: await pictureOf(part), place: part };
 }
 
 export const ratioOf = (length: number, whole: number) => (whole > 0 ? length / whole : 1);

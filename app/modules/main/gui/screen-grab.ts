@@ -3,7 +3,9 @@
 import { type DesktopCapturerSource, type Display, type NativeImage, type Size, screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import { physicalSizeOf, takeScreens } from './display-picture';
+import { physicalSizeOf, sourceOf, takeScreens } from './display-picture';
+import { pictureOf } from './helper-picture';
+import type { Rectangle } from './rectangle';
 
 export type Grab = {
   /** The pictures of the latest answer, for diagnosis. */
@@ -13,34 +15,35 @@ export type Grab = {
 /** The share of a display's width that a picture must have. */
 const ACCEPTED_SHARE = 0.8;
 
-/** Without a display id the largest picture counts. */
-export async function grabScreen(wantedId: string | null): Promise<Grab> {
+/** Of the display with this id, which lies there. */
+export async function grabScreen(primary: Display, wantedId: string | null, place: Rectangle): Promise<Grab> {
   let sources: DesktopCapturerSource[] = [];
   const fail = (reason: string): Grab => ({ ok: false, reason, sources: describe(sources) });
-  const primary = attempt(() => screen.getPrimaryDisplay());
-  if (!primary) return fail('screen-not-ready');
+  const done = (picture: NativeImage): Grab => ({
+    ...{ ok: true, picture, size: picture.getSize() },
+    physical: physicalSizeOf(primary),
+    sources: describe(sources),
+  });
   try {
     const leastWidth = leastWidthOf(primary, wantedId);
-    const isWanted = ({ display_id }: DesktopCapturerSource) => display_id === wantedId;
-    const isEnough = ({ thumbnail }: DesktopCapturerSource) => thumbnail.getSize().width >= leastWidth;
-    let best: DesktopCapturerSource | undefined;
-    let hasIds = false;
+    let best: NativeImage | undefined;
     // One after the other: captures at the same time disturb each other.
     for (const size of sizesFor(primary)) {
       const answered = await takeScreens(size).catch(() => []);
       if (answered.length === 0) continue;
       sources = answered;
-      hasIds ||= answered.some(({ display_id }) => display_id);
-      best = bestOf([...(best ? [best] : []), ...answered.filter(hasPicture)], isWanted);
-      if (best && (wantedId === null || isWanted(best)) && isEnough(best)) break;
+      const source = sourceOf(wantedId, answered);
+      // Another display's picture would show the wrong windows.
+      if (!source) {
+        const picture = await pictureOf(place);
+        return picture ? done(picture) : fail('display-not-captured');
+      }
+      const { thumbnail } = source;
+      if (thumbnail && !thumbnail.isEmpty() && (!best || areaOf(thumbnail) > areaOf(best))) best = thumbnail;
+      if (best && best.getSize().width >= leastWidth) return done(best);
     }
     if (!best) return fail('no-usable-source');
-    // Where Electron names the displays, another one's picture would show the wrong windows.
-    if (wantedId !== null && hasIds && !isWanted(best)) return fail('display-not-captured');
-    const size = best.thumbnail.getSize();
-    if (!isEnough(best)) return fail(`thumbnail-too-small(${dimensions(size)},need>=${leastWidth})`);
-    const physical = physicalSizeOf(primary);
-    return { ok: true, picture: best.thumbnail, size, physical, sources: describe(sources) };
+    return fail(`thumbnail-too-small(${dimensions(best.getSize())},need>=${leastWidth})`);
   } catch (error) {
     return fail(`exception:${messageOf(error).slice(0, 60)}`);
   }
@@ -66,18 +69,9 @@ function sizesFor(primary: Display): (Size | undefined)[] {
   ];
 }
 
-const hasPicture = ({ thumbnail }: DesktopCapturerSource) => Boolean(thumbnail) && !thumbnail.isEmpty();
-
-function areaOf({ thumbnail }: DesktopCapturerSource): number {
-  const { width, height } = thumbnail.getSize();
+function areaOf(picture: NativeImage): number {
+  const { width, height } = picture.getSize();
   return width * height;
-}
-
-/** The wanted display's largest picture, else the largest of all; the first of equal ones. */
-function bestOf(sources: DesktopCapturerSource[], isWanted: (source: DesktopCapturerSource) => boolean) {
-  const candidates = sources.some(isWanted) ? sources.filter(isWanted) : sources;
-  const largest = Math.max(...candidates.map(areaOf));
-  return candidates.find(source => areaOf(source) === largest);
 }
 
 const dimensions = ({ width, height }: Size) => `${width}x${height}`;

@@ -1,9 +1,11 @@
 // A picture of one named window, whole, with its title bar, on whichever display it lies.
-import { type NativeImage, type Size, screen } from 'electron';
+import { type Display, type NativeImage, type Size, screen } from 'electron';
+import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import { between, pngOf, ratioOf } from './display-picture';
+import { between, centreOf, physicalSizeOf, pngOf, ratioOf } from './display-picture';
 import { type Rectangle, rounded } from './rectangle';
 import { type Grab, grabScreen } from './screen-grab';
+import { mapForPhysPoint } from './screen-map';
 import type { Monitor } from './system-calls';
 import {
   listMonitors,
@@ -16,7 +18,7 @@ import {
   type WindowRecord,
 } from './window-target';
 
-/** In pixels; the display's origin on the virtual desktop and its size, which is 0 when no display was found. */
+/** Where a display lies on the virtual desktop, in pixels. */
 interface Origin {
   x: number;
   y: number;
@@ -75,17 +77,18 @@ export async function captureWindow(params: TargetParams, opts: TargetOptions = 
 
   const diagDisplay = chooseDisplay(target.window.rect);
   const context = { window, diagDisplay };
-  const grab = await grabScreen('wantDisplayId' in diagDisplay ? diagDisplay.wantDisplayId : null);
+  const primary = attempt(() => screen.getPrimaryDisplay());
+  if (!primary) return failure(context, 'CAPTURE_FAILED', grabHint('screen-not-ready'));
+  const { id, place } = shownDisplay(diagDisplay, primary);
+  const grab = await grabScreen(primary, id, place);
   if (!grab.ok) return failure(context, 'CAPTURE_FAILED', grabHint(grab.reason));
 
-  const origin = 'origin' in diagDisplay ? diagDisplay.origin : { x: 0, y: 0, w: 0, h: 0 };
-  const base = { width: origin.w || grab.physical.width, height: origin.h || grab.physical.height };
   const ratio = {
-    x: ratioOf(grab.size.width, base.width),
-    y: ratioOf(grab.size.height, base.height),
+    x: ratioOf(grab.size.width, place.width),
+    y: ratioOf(grab.size.height, place.height),
   };
   const isFullScreen = window.rect.width === 0 || window.rect.height === 0;
-  const part = isFullScreen ? { x: 0, y: 0, ...grab.size } : partOf(window.rect, origin, ratio, grab.size);
+  const part = isFullScreen ? { x: 0, y: 0, ...grab.size } : partOf(window.rect, place, ratio, grab.size);
 
   let picture: NativeImage;
   try {
@@ -95,14 +98,13 @@ export async function captureWindow(params: TargetParams, opts: TargetOptions = 
   }
   const size = picture.getSize();
   if (size.width < LEAST_SIDE || size.height < LEAST_SIDE) {
-    return degenerate(context, { size, grab, origin, ratio, part, rect: window.rect });
+    return degenerate(context, { size, grab, place, ratio, part, rect: window.rect });
   }
-  const bounds = isFullScreen ? { x: origin.x, y: origin.y, ...base } : window.rect;
   return {
     ok: true,
     buf: await pngOf(picture),
-    bounds,
-    shown: placeOf(part, origin, ratio),
+    bounds: isFullScreen ? place : window.rect,
+    shown: placeOf(part, place, ratio),
     image_bounds: part,
     size,
     window,
@@ -123,30 +125,37 @@ const failure = (context: Context, error: string, hint: string): WindowCapture &
   ...context,
 });
 
-/** From top to bottom, then from left to right: so displays and monitors pair up, though their pixels differ. */
-const byPlace = (a: { x: number; y: number }, b: { x: number; y: number }) => a.y - b.y || a.x - b.x;
-
 /** The display that holds the window's centre. */
 function chooseDisplay({ x, y, width, height }: WindowRecord['rect']): DisplayChoice {
   const winCenter = { x: x + Math.floor(width / 2), y: y + Math.floor(height / 2) };
-  const monitors = listMonitors().sort(byPlace);
+  const monitors = listMonitors();
   const monitor = monitorAt(winCenter.x, winCenter.y, monitors);
   if (!monitor) return { mode: 'NOMATCH', count: monitors.length, all: monitors, winCenter };
   const origin = { x: monitor.x, y: monitor.y, w: monitor.width, h: monitor.height };
   try {
-    const displays = screen.getAllDisplays().sort((a, b) => byPlace(a.bounds, b.bounds));
-    const display = displays[monitors.indexOf(monitor)];
-    const wantDisplayId = display ? String(display.id) : null;
-    return { mode: 'MONITOR', origin, monName: monitor.name, wantDisplayId, displays: displays.length };
+    const displays = screen.getAllDisplays().length;
+    const { x: px, y: py } = centreOf(monitor);
+    const id = mapForPhysPoint(px, py)?.d.id;
+    const wantDisplayId = id === undefined ? null : String(id);
+    return { mode: 'MONITOR', origin, monName: monitor.name, wantDisplayId, displays };
   } catch (error) {
     return { mode: 'NO_DISPLAYS', origin, monName: monitor.name, err: messageOf(error).slice(0, 60) };
   }
 }
 
+/** Which display is looked at, and where it lies: the primary one for a window whose centre is on none. */
+function shownDisplay(choice: DisplayChoice, primary: Display): { id: string | null; place: Rectangle } {
+  if (choice.mode === 'NOMATCH') {
+    return { id: String(primary.id), place: { x: 0, y: 0, ...physicalSizeOf(primary) } };
+  }
+  const { x, y, w: width, h: height } = choice.origin;
+  return { id: 'wantDisplayId' in choice ? choice.wantDisplayId : null, place: { x, y, width, height } };
+}
+
 /** The window's part of the display's picture, without what lies outside. */
-function partOf(rect: Rectangle, origin: Origin, ratio: { x: number; y: number }, size: Size): Rectangle {
-  const left = Math.round((rect.x - origin.x) * ratio.x);
-  const top = Math.round((rect.y - origin.y) * ratio.y);
+function partOf(rect: Rectangle, display: Rectangle, ratio: { x: number; y: number }, size: Size): Rectangle {
+  const left = Math.round((rect.x - display.x) * ratio.x);
+  const top = Math.round((rect.y - display.y) * ratio.y);
   const x = between(left, 0, size.width - 2);
   const y = between(top, 0, size.height - 2);
   const width = between(left + Math.round(rect.width * ratio.x) - x, 2, size.width - x);
@@ -155,10 +164,10 @@ function partOf(rect: Rectangle, origin: Origin, ratio: { x: number; y: number }
 }
 
 /** Where on the virtual desktop a part of the display's picture lies. */
-const placeOf = (part: Rectangle, origin: Origin, ratio: { x: number; y: number }) =>
+const placeOf = (part: Rectangle, display: Rectangle, ratio: { x: number; y: number }) =>
   rounded({
-    x: origin.x + part.x / ratio.x,
-    y: origin.y + part.y / ratio.y,
+    x: display.x + part.x / ratio.x,
+    y: display.y + part.y / ratio.y,
     width: part.width / ratio.x,
     height: part.height / ratio.y,
   });
@@ -183,17 +192,17 @@ const times = ({ width, height }: Size) => `${width}×${height}`;
 interface Strip {
   size: Size;
   grab: Grab & { ok: true };
-  origin: Origin;
+  place: Rectangle;
   ratio: { x: number; y: number };
   part: Rectangle;
   rect: Rectangle;
 }
 
 /** Only the hint reaches the model, so it carries the diagnosis. */
-function degenerate(context: Context, { size, grab, origin, ratio, part, rect }: Strip): WindowCapture {
+function degenerate(context: Context, { size, grab, place, ratio, part, rect }: Strip): WindowCapture {
   const hint = [
     `截图退化（${times(size)}）。诊断：捕获图 ${times(grab.size)}`,
-    `屏幕原点 ${JSON.stringify(origin)}`,
+    `屏幕原点 ${JSON.stringify({ x: place.x, y: place.y, w: place.width, h: place.height })}`,
     `屏 ${JSON.stringify(context.diagDisplay).slice(0, 300)}`,
     `源 ${JSON.stringify(grab.sources).slice(0, 200)}`,
     `裁剪 ${times(part)} @(${part.x},${part.y})`,

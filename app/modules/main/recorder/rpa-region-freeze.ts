@@ -4,14 +4,12 @@ import type { FrozenScreen } from '../../../channels/recorder';
 import { attempt } from '../../../common/attempt';
 import type { Region } from '../../../common/recorded-script';
 import { sleep } from '../../../common/sleep';
-import { outputOf, spawnCapture } from '../gui/native-host';
+import { captureSpawn } from '../gui/helper-picture';
 import * as replayHost from '../gui/rpa_replay_host';
 import type { logicalToPhysRect } from '../gui/screen-map';
 
-const HELPER_MS = 15_000;
 /** Until then a menu that was just closed may still be seen. */
 const SETTLE_MS = 150;
-const LEAST_BYTES = 50;
 
 /** The resident helper takes pictures at once, but it needs a moment to come up. */
 export const warm = (): void => attempt(() => replayHost.ensure());
@@ -19,19 +17,6 @@ export const warm = (): void => attempt(() => replayHost.ensure());
 export async function capture(left: number, top: number, width: number, height: number) {
   const picture = replayHost.isRunning() ? await replayHost.capture(left, top, width, height) : null;
   return picture || captureSpawn(left, top, width, height);
-}
-
-/** With a helper of its own. */
-export async function captureSpawn(left: number, top: number, width: number, height: number) {
-  const { code, output } = await outputOf(spawnCapture({ left, top, width, height }), HELPER_MS);
-  const picture = output.trim();
-  return code === 0 && isPng(picture) ? picture : null;
-}
-
-/** The helper may have printed a warning instead. */
-function isPng(text: string): boolean {
-  const bytes = Buffer.from(text, 'base64');
-  return bytes.length > LEAST_BYTES && bytes.readUInt16BE() === 0x8950;
 }
 
 /** The whole primary display. */

@@ -4,12 +4,12 @@ import { screen } from 'electron';
 import { messageOf } from '../../../common/error-text';
 import { logStep } from '../gui/debug-log';
 import { cutOut, pngOf, takeDisplay } from '../gui/display-picture';
+import { captureSpawn } from '../gui/helper-picture';
 import { inputLibrary } from '../gui/input-library';
 import { measureForeground } from '../gui/measure-window';
 import type { Rectangle } from '../gui/rectangle';
 import { getMaps, mapForPhysPoint } from '../gui/screen-map';
 import type { Point } from '../gui/system-calls';
-import { captureSpawn } from '../recorder/rpa-region-freeze';
 import { defineTool } from './tool-sdk';
 
 /** Of the picture, and of what it shows as Electron measures the screen. */

@@ -2,8 +2,9 @@
 import { type DesktopCapturerSource, desktopCapturer, screen } from 'electron';
 import sharp from 'sharp';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { captureWindow } from '../../../../app/modules/main/gui/window-capture';
-import { type Monitor, type Rect, setDesktop } from '../../../../standin/desktop/state';
+import * as helper from '../../../../app/modules/main/gui/helper-picture';
+import { captureWindow, type WindowCapture } from '../../../../app/modules/main/gui/window-capture';
+import { changeDesktop, type Monitor, type Rect, setDesktop } from '../../../../standin/desktop/state';
 
 const monitor = (id: number, bounds: Rect, scaleFactor = 1): Monitor => ({
   ...{ id, name: `DISPLAY${id}`, bounds, scaleFactor },
@@ -26,6 +27,14 @@ const show = (rect: Rect, monitors = MONITORS, state?: 'minimized') =>
       },
     ],
   });
+
+const CORAL = [255, 127, 80];
+
+async function middleOf({ buf }: WindowCapture): Promise<number[]> {
+  const { data, info } = await sharp(buf!).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+  const middle = (Math.floor(info.height / 2) * info.width + Math.floor(info.width / 2)) * 3;
+  return [...data.subarray(middle, middle + 3)];
+}
 
 beforeEach(() => {
   vi.restoreAllMocks();
@@ -60,12 +69,10 @@ it.each<[string, Rect, Rect]>([
   expect(capture).toMatchObject({ ok: true, bounds: rect, image_bounds: imageBounds, fallback: '' });
   const { width, height } = imageBounds;
   expect(capture.ok && capture.size).toEqual({ width, height });
-  const pixels = await sharp(capture.buf!).removeAlpha().raw().toBuffer();
-  const middle = (Math.floor(height / 2) * width + Math.floor(width / 2)) * 3;
-  expect([...pixels.subarray(middle, middle + 3)]).toEqual([255, 127, 80]);
+  expect(await middleOf(capture)).toEqual(CORAL);
 });
 
-it('shows the whole display for a window without a size, and the largest for one that lies nowhere', async () => {
+it('shows the whole display for a window without a size, and a part of the primary one for one that lies nowhere', async () => {
   show({ x: 100, y: -500, width: 0, height: 20 });
   expect(await captureWindow({ windowTitle: 'a' })).toMatchObject({
     fallback: 'full-screen',
@@ -133,11 +140,25 @@ it('asks for other sizes while only strips come back', async () => {
   expect((await captureWindow({ hwnd: '7' })).hint).toContain('（thumbnail-too-small(100x2,need>=512)）');
 });
 
-it('takes no other display for the wanted one, unless Electron names none', async () => {
-  show({ x: 100, y: 50, width: 400, height: 300 });
-  deliver(({ display_id }) => ({ display_id: display_id === '1' ? '9' : display_id }));
-  expect((await captureWindow({ hwnd: '7' })).hint).toContain('（display-not-captured）');
-  vi.restoreAllMocks();
+it.each([{ areReversed: true }, { areReversed: true, areNameless: true }])(
+  'tells displays of the same size apart when their pictures come with %o',
+  async screenSources => {
+    const equal = [0, 800].map((x, index) => monitor(index + 1, { x, y: 0, width: 800, height: 600 }));
+    for (const x of [100, 900]) {
+      show({ x, y: 50, width: 400, height: 300 }, equal);
+      changeDesktop(desktop => Object.assign(desktop, { screenSources }));
+      const capture = await captureWindow({ hwnd: '7' });
+      expect(capture).toMatchObject({ ok: true, image_bounds: { x: 100, y: 50, width: 400, height: 300 } });
+      expect(await middleOf(capture)).toEqual(CORAL);
+    }
+  },
+);
+
+it('takes the one picture for the one display, and none rather than that of another', async () => {
+  vi.spyOn(helper, 'pictureOf').mockResolvedValue(undefined);
+  show({ x: 100, y: 50, width: 400, height: 300 }, MONITORS.slice(0, 1));
   deliver(() => ({ display_id: '' }));
-  expect(await captureWindow({ hwnd: '7' })).toMatchObject({ ok: true, diagDisplay: { wantDisplayId: '1' } });
+  expect(await captureWindow({ hwnd: '7' })).toMatchObject({ ok: true });
+  show({ x: 100, y: 50, width: 400, height: 300 });
+  expect((await captureWindow({ hwnd: '7' })).hint).toContain('（display-not-captured）');
 });

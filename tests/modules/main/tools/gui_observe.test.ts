@@ -7,7 +7,13 @@ import { clear, get, store } from '../../../../app/modules/main/gui/element-cach
 import * as bridge from '../../../../app/modules/main/processes/py_bridge';
 import observeTool from '../../../../app/modules/main/tools/gui_observe';
 import uiaTool from '../../../../app/modules/main/tools/rpa_uia';
-import { type Control, type DesktopWindow, type Rect, setDesktop } from '../../../../standin/desktop/state';
+import {
+  type Control,
+  changeDesktop,
+  type DesktopWindow,
+  type Rect,
+  setDesktop,
+} from '../../../../standin/desktop/state';
 
 const window = (hwnd: number, title: string, rect: Rect, controls: Control[] = []): DesktopWindow => ({
   ...{ hwnd, title, className: '', pid: hwnd, process: 'program', rect, controls },
@@ -86,12 +92,16 @@ it('numbers what the system lists, what a picture shows and what is written ther
   expect(readdirSync(tmpdir()).filter(name => name.startsWith('vqr-observe-'))).toEqual([]);
 });
 
-it('looks at the display on which the region lies', async () => {
-  show(800);
-  const { elements } = await observeTool.run({ bounds: { ...LIST, x: 820 }, skipOcr: true });
-  const centres = (elements as { cx: number; cy: number }[]).map(({ cx, cy }) => [cx, cy]);
-  expect(centres).toEqual([75, 125, 175].map(y => [expect.closeTo(940, -1), expect.closeTo(y, -1)]));
-});
+it.each([{}, { areNameless: true, areReversed: true }])(
+  'looks at the display on which the region lies, with %o',
+  async screenSources => {
+    show(800);
+    changeDesktop(desktop => Object.assign(desktop, { screenSources }));
+    const { elements } = await observeTool.run({ bounds: { ...LIST, x: 820 }, skipOcr: true });
+    const centres = (elements as { cx: number; cy: number }[]).map(({ cx, cy }) => [cx, cy]);
+    expect(centres).toEqual([75, 125, 175].map(y => [expect.closeTo(940, -1), expect.closeTo(y, -1)]));
+  },
+);
 
 it('gives as many elements as were asked for', async () => {
   read(
