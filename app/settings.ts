@@ -1,4 +1,5 @@
 // Hosts, mirrors and other addresses that the program reaches: the one place to change them.
+import components from '../scripts/components.json';
 
 /** Used while no cloud address is configured: the cloud service on a developer's own machine. */
 export const DEVELOPMENT_CLOUD_URL = 'http://localhost:3456';
@@ -41,7 +42,7 @@ const FILE_STORAGE = process.env['VQR_FILE_STORAGE'] || 'https://files.velquor.e
 export const COS_BASE = `${FILE_STORAGE}/deps/`;
 
 /** There: the browser that renders motion pictures. */
-export const HF_COS = `${FILE_STORAGE}/browser/chrome-headless-shell-1228.zip`;
+export const HF_COS = `${FILE_STORAGE}/browser/chrome-headless-shell-${components.browser.build}.zip`;
 
 export const GITHUB = 'https://github.com';
 
@@ -82,21 +83,30 @@ export const COMFYUI_NODE_PACKS = {
   'ComfyUI-VideoHelperSuite': `${GITHUB}/Kosinkadink/ComfyUI-VideoHelperSuite`,
 };
 
+/** The releases that are installed, and the files as their makers name them. */
+export const COMFYUI_RELEASE = 'v0.32.0';
+export const OLLAMA_RELEASE = 'v0.31.2';
+export const PYTHON_FILE = 'cpython-3.12.7+20241016-x86_64-pc-windows-msvc-install_only.tar.gz';
+export const NODE_RELEASE = 'v24.15.0';
+export const NODE_FOLDER = `node-${NODE_RELEASE}-win-x64`;
+export const GIT_FILE = 'MinGit-2.55.0.2-64-bit.zip';
+export const FFMPEG_FILE = 'ffmpeg-n8.1-latest-win64-gpl-8.1.zip';
+export const FFMPEG_RELEASE = `${GITHUB}/BtbN/FFmpeg-Builds/releases/download/latest`;
+
 /**
  * SHA-256 of downloads by the end of their address, as the makers publish them: to be compared with their lists before
  * a release. What changes under the same address has none.
  */
 export const CHECKSUMS: Record<string, string> = {
-  'cpython-3.12.7+20241016-x86_64-pc-windows-msvc-install_only.tar.gz':
-    'f05531bff16fa77b53be0776587b97b466070e768e6d5920894de988bdcd547a',
-  'node-v24.15.0-win-x64.zip': 'cc5149eabd53779ce1e7bdc5401643622d0c7e6800ade18928a767e940bb0e62',
-  'MinGit-2.55.0.2-64-bit.zip': 'e3ea2944cea4b3fabcd69c7c1669ef69b1b66c05ac7806d81224d0abad2dec31',
-  'v0.32.0/ComfyUI_windows_portable_nvidia.7z':
+  [PYTHON_FILE]: 'f05531bff16fa77b53be0776587b97b466070e768e6d5920894de988bdcd547a',
+  [`${NODE_FOLDER}.zip`]: 'cc5149eabd53779ce1e7bdc5401643622d0c7e6800ade18928a767e940bb0e62',
+  [GIT_FILE]: 'e3ea2944cea4b3fabcd69c7c1669ef69b1b66c05ac7806d81224d0abad2dec31',
+  [`${COMFYUI_RELEASE}/ComfyUI_windows_portable_nvidia.7z`]:
     '642ba5e91c5f6310b11797acf79484d2248df5e09c6bb27696a25c99e68bdb72',
-  'v0.31.2/OllamaSetup.exe': 'ed261e7da6152c6895e8e472d1e65cb744a578d0d183547cc8b4854654aeb46a',
+  [`${OLLAMA_RELEASE}/OllamaSetup.exe`]: 'ed261e7da6152c6895e8e472d1e65cb744a578d0d183547cc8b4854654aeb46a',
 };
 
 /** By the end of their address, too: what its maker builds anew under the same one, and the maker's list of checksums. */
 export const CHECKSUM_LISTS: Record<string, string> = {
-  'BtbN/FFmpeg-Builds/releases/download/latest/ffmpeg-n8.1-latest-win64-gpl-8.1.zip': `${GITHUB}/BtbN/FFmpeg-Builds/releases/download/latest/checksums.sha256`,
+  [`latest/${FFMPEG_FILE}`]: `${FFMPEG_RELEASE}/checksums.sha256`,
 };

@@ -10,31 +10,21 @@ import shutil
 import struct
 import sys
 from importlib.machinery import PathFinder
+from pathlib import Path
 
 from bridge_process import output_of
 from bridge_system import find_program
 
-# The first driver that the engines' builds of PyTorch run with.
-OLDEST_DRIVER = 575
-
-# By the names that installers know them by.
-OCR_PACKAGES = {"rapidocr-onnxruntime": "rapidocr_onnxruntime", "onnxruntime": "onnxruntime"}
-VIDEO_PACKAGES = {"faster-whisper": "faster_whisper", "edge-tts": "edge_tts"}
-OFFICE_PACKAGES = {
-    "markitdown": "markitdown",
-    "python-docx": "docx",
-    "python-pptx": "pptx",
-    "openpyxl": "openpyxl",
-    "reportlab": "reportlab",
-    "pypdf": "pypdf",
-}
-
-SPEECH_MODELS = ["base", "small", "medium"]
+# What the desktop program installs, as it reads it itself: package groups by the names that installers and Python know
+# them by, and the first driver that the engines' builds of PyTorch run with.
+COMPONENTS = json.loads(Path(__file__).with_name("components.json").read_text(encoding="utf-8"))
+PACKAGES = COMPONENTS["packages"]
+OLDEST_DRIVER = COMPONENTS["oldestDriver"]
 
 # Of the headless browser that HyperFrames renders with: the link in its own cache and what that leads to.
 BROWSER_FOLDERS = [
-    ["puppeteer", "chrome-headless-shell", "149.0.7827.55"],
-    ["ms-playwright", "chromium_headless_shell-1228"],
+    ["puppeteer", "chrome-headless-shell", COMPONENTS["browser"]["version"]],
+    ["ms-playwright", f"chromium_headless_shell-{COMPONENTS['browser']['build']}"],
 ]
 BROWSER = ["chrome-headless-shell-win64", "chrome-headless-shell.exe"]
 
@@ -196,7 +186,7 @@ def library_version(path):
 def missing_packages(packages):
     # They may have been installed or removed since this process looked.
     importlib.invalidate_caches()
-    return [name for name, module in packages.items() if not is_there(module)]
+    return [name.split("[")[0] for name, module in packages.items() if not is_there(module)]
 
 
 def is_there(module):
@@ -206,17 +196,17 @@ def is_there(module):
 
 
 def check_rapidocr(_args):
-    return {"found": not missing_packages(OCR_PACKAGES)}
+    return {"found": not missing_packages({**PACKAGES["ocr"], "onnxruntime": "onnxruntime"})}
 
 
 def check_office_doc(_args):
-    missing = missing_packages(OFFICE_PACKAGES)
+    missing = missing_packages(PACKAGES["office"])
     return {"found": not missing, "missing": missing}
 
 
 def check_video_deps(_args):
-    missing = missing_packages(VIDEO_PACKAGES)
-    weights = {size: is_model_whole(size) for size in SPEECH_MODELS}
+    missing = missing_packages(PACKAGES["video"])
+    weights = {size: is_model_whole(size) for size in COMPONENTS["speechModels"]}
     return {
         "found": not missing,
         "missing": missing,

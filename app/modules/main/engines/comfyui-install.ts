@@ -6,7 +6,7 @@ import type { EngineInstallReply } from '../../../channels/engines';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
-import { GITHUB, GITHUB_ACCELERATOR, SEVEN_ZIP_SITE } from '../../../settings';
+import { COMFYUI_RELEASE, GITHUB, GITHUB_ACCELERATOR, SEVEN_ZIP_SITE } from '../../../settings';
 import { getVqrRoot } from '../data/vqr-root';
 import { holdChild, type InstallSlot, listed } from '../environment/_env-shared';
 import { removeDownload } from '../environment/download-record';
@@ -27,7 +27,6 @@ type Shared = Pick<
   'writeLog' | 'getComfyUIDir' | 'downloadWithResume' | '_installProcesses' | '_modelDownloads'
 >;
 
-const VERSION = 'v0.32.0';
 const EXPAND_MS = 600_000;
 const KEPT_OUTPUT = 1024 * 1024;
 const BUSY_TRIES = 3;
@@ -41,10 +40,10 @@ const IS_DAMAGED = /Data Error|CRC Error|校验错误/i;
 
 function sources() {
   const asset = 'ComfyUI_windows_portable_nvidia.7z';
-  const url = `${GITHUB}/Comfy-Org/ComfyUI/releases/download/${VERSION}/${asset}`;
+  const url = `${GITHUB}/Comfy-Org/ComfyUI/releases/download/${COMFYUI_RELEASE}/${asset}`;
   return [
     { label: `${new URL(GITHUB_ACCELERATOR).host} 加速`, url: `${GITHUB_ACCELERATOR}/${url}` },
-    { label: `GitHub ${VERSION} 官方(兜底)`, url },
+    { label: `GitHub ${COMFYUI_RELEASE} 官方(兜底)`, url },
   ];
 }
 

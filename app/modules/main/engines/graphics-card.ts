@@ -1,8 +1,7 @@
 // Whether the machine's NVIDIA card is one that the workflow engine can use.
+import components from '../../../../scripts/components.json';
 import { runChild } from '../processes/run-child';
 
-/** The first driver for the engine's build of PyTorch. */
-const OLDEST_DRIVER = 575;
 const LEAST_MEMORY_MB = 4096;
 const ANSWER_MS = 5000;
 
@@ -12,7 +11,7 @@ async function ask(query: string): Promise<string[]> {
   return code === 0 ? stdout.trim().split(/\r?\n/) : [];
 }
 
-const isNewEnough = (driver = '') => Number.parseFloat(driver) >= OLDEST_DRIVER;
+const isNewEnough = (driver = '') => Number.parseFloat(driver) >= components.oldestDriver;
 
 /** Decides how the server is started. All cards have one driver. */
 export const hasComfyUIGpuSupport = async () => isNewEnough((await ask('driver_version'))[0]);

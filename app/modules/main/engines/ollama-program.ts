@@ -6,7 +6,7 @@ import type { EngineInstallReply } from '../../../channels/engines';
 import type { InstallReply } from '../../../channels/environment';
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
-import { GITHUB, GITHUB_ACCELERATOR, OLLAMA_SITE } from '../../../settings';
+import { GITHUB, GITHUB_ACCELERATOR, OLLAMA_RELEASE, OLLAMA_SITE } from '../../../settings';
 import { holdChild, type InstallSlot, listed } from '../environment/_env-shared';
 import { checksumOf, removeDownload } from '../environment/download-record';
 import type { Tell } from '../environment/install-progress';
@@ -20,7 +20,6 @@ import { uninstallByWinget } from './system-tools';
 
 type Shared = Pick<ModelShared, 'writeLog' | 'downloadWithResume' | '_installProcesses' | '_modelDownloads'>;
 
-const VERSION = 'v0.31.2';
 const INSTALL_DIR = '%ProgramFiles%\\Ollama';
 const MAKER = /O="?Ollama/;
 const TAG = '环境部署';
@@ -30,10 +29,10 @@ const RELEASE_MS = 1000;
 const REMOVE_MODEL_MS = 60_000;
 
 function sources(): Source[] {
-  const url = `${GITHUB}/ollama/ollama/releases/download/${VERSION}/OllamaSetup.exe`;
+  const url = `${GITHUB}/ollama/ollama/releases/download/${OLLAMA_RELEASE}/OllamaSetup.exe`;
   return [
     { label: `${new URL(GITHUB_ACCELERATOR).host} 加速`, url: `${GITHUB_ACCELERATOR}/${url}` },
-    { label: `GitHub ${VERSION}`, url },
+    { label: `GitHub ${OLLAMA_RELEASE}`, url },
     { label: 'Ollama官方(兜底)', url: `${OLLAMA_SITE}/download/OllamaSetup.exe` },
   ];
 }

@@ -2,12 +2,18 @@
 import {
   COS_BASE,
   FFMPEG_BUILDS,
+  FFMPEG_FILE,
+  FFMPEG_RELEASE,
+  GIT_FILE,
   GITHUB,
   GITHUB_ACCELERATOR,
   MICROSOFT_LINKS,
+  NODE_FOLDER,
+  NODE_RELEASE,
   NODE_SITE,
   NPM_MIRROR,
   NPM_MIRROR_DOWNLOADS,
+  PYTHON_FILE,
   SEVEN_ZIP_SITE,
 } from '../../../settings';
 import type { PortableProgram } from './install-methods';
@@ -31,11 +37,6 @@ export interface BaseDep {
 }
 
 const accelerated = (address: string) => [`${GITHUB_ACCELERATOR}/${address}`, address];
-
-const PYTHON = 'cpython-3.12.7+20241016-x86_64-pc-windows-msvc-install_only.tar.gz';
-const NODE = 'node-v24.15.0-win-x64';
-const FFMPEG = 'ffmpeg-n8.1-latest-win64-gpl-8.1.zip';
-const GIT = 'MinGit-2.55.0.2-64-bit.zip';
 
 /** Loaded by the first install: most starts find everything in place. */
 const methods = () => require('./install-methods') as typeof import('./install-methods');
@@ -63,8 +64,8 @@ export const BASE_DEPS: readonly BaseDep[] = [
     kind: 'zip',
     urls: [
       `${COS_BASE}pbs-python-3.12.7.zip`,
-      `${NPM_MIRROR}/-/binary/python-build-standalone/20241016/${PYTHON}`,
-      ...accelerated(`${GITHUB}/astral-sh/python-build-standalone/releases/download/20241016/${PYTHON}`),
+      `${NPM_MIRROR}/-/binary/python-build-standalone/20241016/${PYTHON_FILE}`,
+      ...accelerated(`${GITHUB}/astral-sh/python-build-standalone/releases/download/20241016/${PYTHON_FILE}`),
     ],
     isSound: isWholeArchive,
     async install(archive, depsDir, { versionSwitch }) {
@@ -88,15 +89,15 @@ export const BASE_DEPS: readonly BaseDep[] = [
     holds: ['hyperframes'],
     kind: 'zip',
     urls: [
-      `${COS_BASE}${NODE}.zip`,
-      `${NPM_MIRROR_DOWNLOADS}/node/v24.15.0/${NODE}.zip`,
-      `${NODE_SITE}/dist/v24.15.0/${NODE}.zip`,
+      `${COS_BASE}${NODE_FOLDER}.zip`,
+      `${NPM_MIRROR_DOWNLOADS}/node/${NODE_RELEASE}/${NODE_FOLDER}.zip`,
+      `${NODE_SITE}/dist/${NODE_RELEASE}/${NODE_FOLDER}.zip`,
     ],
     isSound: isWholeArchive,
     install: portable({
       name: 'Node.js',
       target: 'node',
-      top: NODE,
+      top: NODE_FOLDER,
       program: ['node.exe'],
     }),
   },
@@ -108,8 +109,8 @@ export const BASE_DEPS: readonly BaseDep[] = [
     versionSwitch: '-version',
     kind: 'zip',
     urls: [
-      `${COS_BASE}${FFMPEG}`,
-      ...accelerated(`${GITHUB}/BtbN/FFmpeg-Builds/releases/download/latest/${FFMPEG}`),
+      `${COS_BASE}${FFMPEG_FILE}`,
+      ...accelerated(`${FFMPEG_RELEASE}/${FFMPEG_FILE}`),
       `${FFMPEG_BUILDS}/ffmpeg/builds/ffmpeg-release-essentials.zip`,
     ],
     isSound: isWholeArchive,
@@ -127,7 +128,10 @@ export const BASE_DEPS: readonly BaseDep[] = [
     probe: ['git', 'cmd', 'git.exe'],
     versionSwitch: '--version',
     kind: 'zip',
-    urls: [`${COS_BASE}${GIT}`, `${GITHUB}/git-for-windows/git/releases/download/v2.55.0.windows.2/${GIT}`],
+    urls: [
+      `${COS_BASE}${GIT_FILE}`,
+      `${GITHUB}/git-for-windows/git/releases/download/v2.55.0.windows.2/${GIT_FILE}`,
+    ],
     isSound: isWholeArchive,
     install: portable({
       name: 'Git',

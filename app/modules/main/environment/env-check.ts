@@ -1,4 +1,5 @@
 // Looks at everything that the environment panel has a card for, one after the other, and words what it finds.
+import components from '../../../../scripts/components.json';
 import type { EnvironmentStatus, Finding } from '../../../channels/environment';
 import { messageOf } from '../../../common/error-text';
 import { portProblem } from '../processes/port-problem';
@@ -27,7 +28,6 @@ interface Reply {
 
 const OLLAMA_PORT = 11434;
 const COMFYUI_PORT = 8188;
-const SPEECH_MODELS = ['base', 'small', 'medium'];
 
 const INSTALLED = '已安装';
 const MISSING = '未安装';
@@ -134,8 +134,8 @@ function describeTorch({ version, cuda_available, error, failure }: Reply): stri
 function describeVideo(reply: Reply): string {
   const { weights, weights_complete, detail } = reply;
   if (!isFound(reply)) return listMissing(reply) || detail || INSTALLABLE;
-  const there = SPEECH_MODELS.filter(size => weights?.[size] === true).length;
-  return `工具链已装，听写模型 ${there}/3${weights_complete ? '✅' : ' ⬇待下载'}`;
+  const there = components.speechModels.filter(size => weights?.[size] === true).length;
+  return `工具链已装，听写模型 ${there}/${components.speechModels.length}${weights_complete ? '✅' : ' ⬇待下载'}`;
 }
 
 function describeHyperframes({ found, browserReady, detail }: Reply): string {

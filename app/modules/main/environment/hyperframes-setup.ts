@@ -5,6 +5,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, symlink, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, extname, join } from 'node:path';
+import components from '../../../../scripts/components.json';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { type WriteLog, writeLog } from '../../../common/logger';
@@ -34,10 +35,11 @@ export interface SetupResult {
   installDir: string;
 }
 
-export const HF_BROWSER_VER = '149.0.7827.55';
-const HF_ZIP = 'chrome-headless-shell-1228.zip';
+export const HF_BROWSER_VER = components.browser.version;
+const BUILD = components.browser.build;
+const HF_ZIP = `chrome-headless-shell-${BUILD}.zip`;
 /** In the browser cache of the automation package, whose shell serves here, too. */
-const SHELL = ['chromium_headless_shell-1228', 'chrome-headless-shell-win64'] as const;
+const SHELL = [`chromium_headless_shell-${BUILD}`, 'chrome-headless-shell-win64'] as const;
 const SHELL_PROGRAM = 'chrome-headless-shell.exe';
 
 const SEARCH_MS = 5000;

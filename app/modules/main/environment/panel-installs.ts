@@ -1,6 +1,7 @@
 // What the cards of the environment panel install and remove: the program's own packages, those of its tools, and the
 // HyperFrames command. Each can be cancelled and asked for again.
 import { join } from 'node:path';
+import components from '../../../../scripts/components.json';
 import type { InstallReply } from '../../../channels/environment';
 import { messageOf } from '../../../common/error-text';
 import { writeLog } from '../../../common/logger';
@@ -113,27 +114,23 @@ const packageJob =
       return { success, error: success ? '' : err, installDir: IN_PYTHON };
     });
 
-const RAPIDOCR = 'rapidocr-onnxruntime';
+const [OCR, VIDEO] = [Object.keys(components.packages.ocr), Object.keys(components.packages.video)];
 
 export const installRapidocr = packageJob({
   action: 'install',
-  packages: [RAPIDOCR],
+  packages: OCR,
   timeoutMs: 600_000,
-  texts: [
-    `开始安装 RapidOCR (Python 包 ${RAPIDOCR})...`,
-    `[安装] RapidOCR: pip install ${RAPIDOCR}`,
-    'RapidOCR 安装',
-  ],
+  texts: [`开始安装 RapidOCR (Python 包 ${OCR})...`, `[安装] RapidOCR: pip install ${OCR}`, 'RapidOCR 安装'],
   cancelled: { success: false, error: '用户取消' },
 });
 
 export const uninstallRapidocr = packageJob({
   action: 'uninstall',
-  packages: [RAPIDOCR],
+  packages: OCR,
   timeoutMs: 300_000,
   texts: [
-    `开始卸载 RapidOCR (Python 包 ${RAPIDOCR})...`,
-    `[卸载] RapidOCR: pip uninstall ${RAPIDOCR}`,
+    `开始卸载 RapidOCR (Python 包 ${OCR})...`,
+    `[卸载] RapidOCR: pip uninstall ${OCR}`,
     'RapidOCR 卸载',
   ],
   cancelled: { success: false, error: '用户取消' },
@@ -142,11 +139,11 @@ export const uninstallRapidocr = packageJob({
 
 const installVideoPackages = packageJob({
   action: 'install',
-  packages: ['faster-whisper', 'edge-tts'],
+  packages: VIDEO,
   timeoutMs: 600_000,
   texts: [
-    '开始安装视频剪辑工具链 (faster-whisper + edge-tts)...',
-    '[安装] 视频剪辑工具链: pip install faster-whisper edge-tts',
+    `开始安装视频剪辑工具链 (${VIDEO.join(' + ')})...`,
+    `[安装] 视频剪辑工具链: pip install ${VIDEO.join(' ')}`,
     '视频剪辑工具链安装',
   ],
   cancelled: { success: false, error: '已取消', installDir: IN_PYTHON },
@@ -166,7 +163,7 @@ export async function installVideoDeps(
 /** Older versions installed one more package. The speech models stay. */
 export const uninstallVideoDeps = packageJob({
   action: 'uninstall',
-  packages: ['faster-whisper', 'moviepy', 'edge-tts'],
+  packages: [...VIDEO, 'moviepy'],
   timeoutMs: 300_000,
   texts: ['开始卸载视频剪辑工具链...', '[卸载] 视频剪辑工具链: pip uninstall', '视频剪辑工具链卸载'],
   cancelled: { success: false, error: '已取消', installDir: IN_PYTHON },

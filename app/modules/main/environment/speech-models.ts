@@ -2,6 +2,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { net } from 'electron';
+import components from '../../../../scripts/components.json';
 import { messageOf } from '../../../common/error-text';
 import { writeLog } from '../../../common/logger';
 import { MODEL_HUB, MODEL_HUB_MIRROR } from '../../../settings';
@@ -24,7 +25,6 @@ interface Listing {
   files: string[];
 }
 
-const SIZES = ['base', 'small', 'medium'];
 const LISTING_MS = 30_000;
 const REPORT_EVERY_PERCENT = 5;
 
@@ -38,7 +38,7 @@ export async function fetchSpeechModels(tell: Tell, download: Download): Promise
   tell('[安装] 下载 whisper 听写模型 base/small/medium（约2GB，已下齐自动跳过，断点续传）...');
   const done: string[] = [];
   const failed: string[] = [];
-  for (const size of SIZES) {
+  for (const size of components.speechModels) {
     const problem = await fetchSize(size, join(folder, `faster-whisper-${size}`), tell, download).catch(
       error => messageOf(error),
     );

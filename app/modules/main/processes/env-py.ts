@@ -1,6 +1,7 @@
 // Runs the program's Python for package work and checks, and names the packages that the program needs.
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import components from '../../../../scripts/components.json';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { programDir } from '../../../program';
@@ -15,7 +16,7 @@ export interface PythonRun {
 }
 
 /** What `py-bridge.py` needs for its Windows calls. */
-export const PY_DEPS = ['pywin32'];
+export const PY_DEPS = Object.keys(components.packages.core);
 
 /** Libraries that the program loads while it runs: pictures, input, file patterns, text search, browser. */
 export const NPM_DEPS = ['sharp', 'robotjs', 'tinyglobby', '@vscode/ripgrep', 'playwright-core'];
