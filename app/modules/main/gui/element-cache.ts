@@ -2,7 +2,8 @@
 // them: each observation replaces the one before.
 import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
-import { type Rectangle, rounded } from './rectangle';
+import { isInSight, type Rectangle, rounded } from './rectangle';
+import { displayPlaces } from './screen-map';
 
 export interface CachedElement {
   id: number;
@@ -39,7 +40,11 @@ export const store = (controls: unknown, windowTitle?: unknown): number =>
   attempt(() => {
     if (!Array.isArray(controls) || controls.length === 0) return 0;
     // An entry that is no record has no place but keeps its number.
-    const items = controls.filter(Boolean).slice(0, MAX_ITEMS).map(cached);
+    const displays = displayPlaces();
+    const items = controls
+      .filter(Boolean)
+      .slice(0, MAX_ITEMS)
+      .map((control, index) => cached(control, index, displays));
     observation = items.length ? { at: Date.now(), windowTitle: textOf(windowTitle), items } : null;
     return items.filter(({ clickable }) => clickable).length;
   }, 0);
@@ -47,13 +52,14 @@ export const store = (controls: unknown, windowTitle?: unknown): number =>
 const textOf = (value: unknown) => String(value ?? '');
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
 
-function cached(control: Record<string, unknown>, index: number): CachedElement {
+function cached(control: Record<string, unknown>, index: number, displays: Rectangle[]): CachedElement {
   const { element_id, cx, cy, name, controlType, className } = control;
   const rect = rectangleOf(control);
-  const centre = isFiniteNumber(cx) && isFiniteNumber(cy) && cx > 0 && cy > 0 ? { cx, cy } : centreOf(rect);
+  const own = isFiniteNumber(cx) && isFiniteNumber(cy) ? { cx, cy } : null;
+  const centre = [own, centreOf(rect)].find(place => place && isInSight(place.cx, place.cy, displays));
   return {
     id: isFiniteNumber(element_id) && element_id > 0 ? element_id : index + 1,
-    clickable: centre !== null,
+    clickable: Boolean(centre),
     name: textOf(name),
     controlType: textOf(controlType),
     className: textOf(className),

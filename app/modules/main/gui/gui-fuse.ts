@@ -1,16 +1,10 @@
 // Fuses what the system, the pixels and the text of a window tell into one numbered list: then a model picks a number
 // and never has to weigh coordinates. Measured boxes carry the list, words name them, and standard controls join in.
 import { isRecord } from '../../../common/is-record';
+import { isInSight, type Rectangle } from './rectangle';
 
 /** Above this overlap a box is taken for a control that is listed already. */
 export const IOU_MERGE_THRESHOLD = 0.1;
-
-export interface Rect {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
 
 /** Physical pixel = picture's pixel × scale + offset. */
 export interface PictureMap {
@@ -24,7 +18,11 @@ export interface Sources {
   uia?: unknown;
   measure?: unknown;
   ocr?: unknown;
+  /** Why no text could be looked for. */
+  ocrProblem?: string | undefined;
   map?: PictureMap | null;
+  /** In physical pixels. What lies on none of them is left out. */
+  displays?: Rectangle[];
 }
 
 export interface FusedElement {
@@ -37,8 +35,8 @@ export interface FusedElement {
   kind: 'control' | 'box' | 'text';
   controlType: string;
   /** Of a control only its centre. */
-  rect: Rect;
-  /** Words by themselves may be anything, so they don't count. */
+  rect: Rectangle;
+  /** Words by themselves may be anything, so they don't count, but those side by side in a box are its entries. */
   clickable: boolean;
 }
 
@@ -58,25 +56,31 @@ export interface Fusion {
   degraded: string[];
 }
 
-type Found = Omit<FusedElement, 'id' | 'clickable'>;
+type Found = Omit<FusedElement, 'id'>;
 
 export function fuse(sources: Sources): Fusion {
   const [controls, boxes, words] = [listOf(sources.uia), listOf(sources.measure), listOf(sources.ocr)];
   const toScreen = screenRectBy(sources.map);
+  const isSeen = ({ cx, cy }: Found) => isInSight(cx, cy, sources.displays);
 
-  const found = controls.filter(isRecord).flatMap(controlFrom);
+  const found = controls.filter(isRecord).flatMap(controlFrom).filter(isSeen);
   const centers = found.map(({ rect }) => rect);
   const measured = boxes.filter(isRecord).flatMap(box => boxFrom(box, toScreen));
   const kept = measured.filter(
     ({ rect }) => !centers.some(center => iou(rect, center) > IOU_MERGE_THRESHOLD),
   );
   const read = words.filter(isRecord).flatMap(word => wordFrom(word, toScreen));
+  const bars = kept.filter(box => hasColumns(read.filter(word => isInside(word, box))));
+  const entries = kept.filter(box => !bars.includes(box));
   const orphans: Found[] = [];
-  for (const word of read) if (!nameBox(kept, word)) orphans.push(word);
+  for (const word of read) {
+    if (nameBox(entries, word)) continue;
+    orphans.push({ ...word, clickable: bars.some(bar => isInside(word, bar)) });
+  }
 
-  const elements = [...found, ...kept, ...orphans]
-    .filter(({ cx, cy }) => cx > 0 && cy > 0 && Number.isFinite(cx + cy))
-    .map((element, index) => ({ id: index + 1, ...element, clickable: element.source !== 'ocr' }));
+  const elements = [...found, ...entries, ...orphans]
+    .filter(isSeen)
+    .map((element, index) => ({ id: index + 1, ...element }));
   return {
     elements,
     stats: {
@@ -89,7 +93,7 @@ export function fuse(sources: Sources): Fusion {
       ocrOrphans: orphans.length,
     },
     confidence: (['low', 'medium', 'high'] as const)[Number(controls.length > 0) + Number(boxes.length > 0)]!,
-    degraded: notesOn(controls.length, boxes.length, words.length, elements),
+    degraded: notesOn(controls.length, boxes.length, words.length, elements, sources.ocrProblem),
   };
 }
 
@@ -103,7 +107,7 @@ function screenRectBy(map: PictureMap | null | undefined) {
   const scale = given > 0 ? given : 1;
   const offsetX = numberOr(map?.offsetX, 0);
   const offsetY = numberOr(map?.offsetY, 0);
-  return ({ x, y, width, height }: Rect): Rect => ({
+  return ({ x, y, width, height }: Rectangle): Rectangle => ({
     x: Math.round(x * scale + offsetX),
     y: Math.round(y * scale + offsetY),
     width: Math.round(width * scale),
@@ -114,8 +118,7 @@ function screenRectBy(map: PictureMap | null | undefined) {
 const textOr = (value: unknown) => (typeof value === 'string' ? value : '');
 
 function controlFrom({ name, controlType, cx, cy }: Record<string, unknown>): Found[] {
-  const [x, y] = [numberOr(cx, 0), numberOr(cy, 0)];
-  if (x <= 0 || y <= 0) return [];
+  const [x, y] = [numberOr(cx, NaN), numberOr(cy, NaN)];
   const center = { x: Math.round(x), y: Math.round(y) };
   return [
     {
@@ -126,11 +129,12 @@ function controlFrom({ name, controlType, cx, cy }: Record<string, unknown>): Fo
       kind: 'control',
       controlType: textOr(controlType),
       rect: { ...center, width: 1, height: 1 },
+      clickable: true,
     },
   ];
 }
 
-function boxFrom(box: Record<string, unknown>, toScreen: (rect: Rect) => Rect): Found[] {
+function boxFrom(box: Record<string, unknown>, toScreen: (rect: Rectangle) => Rectangle): Found[] {
   const { x0, y0, x1, y1 } = box;
   const x = numberOr(x0 ?? box['x'], NaN);
   const y = numberOr(y0 ?? box['y'], NaN);
@@ -138,15 +142,19 @@ function boxFrom(box: Record<string, unknown>, toScreen: (rect: Rect) => Rect): 
   const height = numberOr(box['h'] ?? numberOr(y1, NaN) - numberOr(y0, NaN), 0);
   if (Number.isNaN(x + y) || width <= 0 || height <= 0) return [];
   const rect = toScreen({ x, y, width, height });
-  return [{ label: '', ...centerOf(rect), source: 'measure', kind: 'box', controlType: '', rect }];
+  const isBox = { source: 'measure', kind: 'box', controlType: '', clickable: true } as const;
+  return [{ label: '', ...centerOf(rect), ...isBox, rect }];
 }
 
-const centerOf = ({ x, y, width, height }: Rect) => ({
+const centerOf = ({ x, y, width, height }: Rectangle) => ({
   cx: Math.round(x + width / 2),
   cy: Math.round(y + height / 2),
 });
 
-function wordFrom({ text, x, y, w, h }: Record<string, unknown>, toScreen: (rect: Rect) => Rect): Found[] {
+function wordFrom(
+  { text, x, y, w, h }: Record<string, unknown>,
+  toScreen: (rect: Rectangle) => Rectangle,
+): Found[] {
   const label = textOr(text).trim();
   if (!label) return [];
   const rect = toScreen({
@@ -155,26 +163,36 @@ function wordFrom({ text, x, y, w, h }: Record<string, unknown>, toScreen: (rect
     width: numberOr(w, 1) || 1,
     height: numberOr(h, 1) || 1,
   });
-  return [{ label, ...centerOf(rect), source: 'ocr', kind: 'text', controlType: '', rect }];
+  const isWord = { source: 'ocr', kind: 'text', controlType: '', clickable: false } as const;
+  return [{ label, ...centerOf(rect), ...isWord, rect }];
 }
 
 /** Gives a word to the smallest box around its centre that has no name yet. */
-function nameBox(boxes: Found[], { label, rect }: Found): boolean {
+function nameBox(boxes: Found[], word: Found): boolean {
   const area = ({ rect: { width, height } }: Found) => width * height;
-  const around = boxes.filter(
-    box => !box.label && _contains(box.rect, rect.x + rect.width / 2, rect.y + rect.height / 2),
-  );
+  const around = boxes.filter(box => !box.label && isInside(word, box));
   const smallest = around.toSorted((a, b) => area(a) - area(b))[0];
-  if (smallest) Object.assign(smallest, { label, source: 'measure+ocr' });
+  if (smallest) Object.assign(smallest, { label: word.label, source: 'measure+ocr' });
   return smallest !== undefined;
 }
 
+/** Goes by the word's centre. */
+const isInside = ({ rect: { x, y, width, height } }: Found, { rect }: Found) =>
+  _contains(rect, x + width / 2, y + height / 2);
+
+/** Whether some of the words stand side by side, as in a menu bar. */
+const hasColumns = (words: Found[]) => words.some(word => words.some(other => isBeside(word, other)));
+
+const isBeside = (a: Found, b: Found) =>
+  Math.abs(a.cy - b.cy) < b.rect.height / 2 &&
+  Math.abs(a.cx - b.cx) > Math.max(a.rect.width, b.rect.width) / 2;
+
 /** Edges count as inside. */
-const _contains = ({ x, y, width, height }: Rect, px: number, py: number) =>
+const _contains = ({ x, y, width, height }: Rectangle, px: number, py: number) =>
   width > 0 && height > 0 && x <= px && px <= x + width && y <= py && py <= y + height;
 
 /** The share that two rectangles have in common of all that they cover. */
-export function iou(a: Rect | null | undefined, b: Rect | null | undefined): number {
+export function iou(a: Rectangle | null | undefined, b: Rectangle | null | undefined): number {
   if (!a || !b || !(a.width > 0 && a.height > 0 && b.width > 0 && b.height > 0)) return 0;
   const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
   const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
@@ -183,7 +201,13 @@ export function iou(a: Rect | null | undefined, b: Rect | null | undefined): num
   return common / (a.width * a.height + b.width * b.height - common);
 }
 
-function notesOn(controls: number, boxes: number, words: number, elements: FusedElement[]): string[] {
+function notesOn(
+  controls: number,
+  boxes: number,
+  words: number,
+  elements: FusedElement[],
+  ocrProblem?: string,
+): string[] {
   const notes: string[] = [];
   if (boxes === 0) {
     notes.push(
@@ -195,7 +219,10 @@ function notesOn(controls: number, boxes: number, words: number, elements: Fused
       'UIA 未命中（未传 windowTitle，或该程序是自绘界面如 Electron）⇒ **没有系统控件坐标**，元素来源只剩像素分析',
     );
   }
-  if (words === 0) notes.push('OCR 未命中 ⇒ **元素没有名字**，只能靠位置和控件类型判断');
+  if (words === 0) {
+    const reason = ocrProblem ? `OCR 不可用（${ocrProblem}）` : 'OCR 未命中';
+    notes.push(`${reason} ⇒ **元素没有名字**，只能靠位置和控件类型判断`);
+  }
   const share = elements.filter(({ label }) => label).length / elements.length;
   if (share < 0.5) notes.push(`只有 ${Math.round(share * 100)}% 的元素有名字 ⇒ 大量元素要靠坐标/位置猜用途`);
   return notes;

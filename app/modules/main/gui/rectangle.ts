@@ -14,6 +14,16 @@ export const rounded = ({ x, y, width, height }: Rectangle): Rectangle => ({
   height: Math.round(height),
 });
 
+/**
+ * Whether something is where it can be seen. What is nowhere has no numbers or says 0,0, and what has been scrolled away
+ * lies beside the displays; unless any are given, it may lie anywhere.
+ */
+export const isInSight = (px: number, py: number, displays: Rectangle[] = []): boolean =>
+  Number.isFinite(px + py) &&
+  (px !== 0 || py !== 0) &&
+  (displays.length === 0 ||
+    displays.some(({ x, y, width, height }) => px >= x && px < x + width && py >= y && py < y + height));
+
 /** Where two places overlap, if they do. */
 export function overlapOf(a: Rectangle, b: Rectangle): Rectangle | undefined {
   const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)];

@@ -51,6 +51,10 @@ function mapOf(d: Display): ScreenMap {
 
 export const getMaps = (): ScreenMap[] => attempt(() => screen.getAllDisplays().map(mapOf), []);
 
+/** Where the displays lie, in physical pixels; none when they can't be asked. */
+export const displayPlaces = (): Rectangle[] =>
+  getMaps().map(({ physX: x, physY: y, physW: width, physH: height }) => ({ x, y, width, height }));
+
 /** On the line between two displays the first one counts. */
 const holds = (x: number, y: number, width: number, height: number, px: number, py: number) =>
   px >= x && px <= x + width && py >= y && py <= y + height;

@@ -4,13 +4,15 @@ import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { NativeImage } from 'electron';
+import { isRecord } from '../../../common/is-record';
 import type { ParametersOf } from '../../../common/tool-types';
 import { lookAt, pngOf, regionOf, rgbOf } from '../gui/display-picture';
 import { store } from '../gui/element-cache';
 import { buildHint, type FusedElement, fuse } from '../gui/gui-fuse';
 import { observationStages } from '../gui/observation-stages';
 import { measureElementsAside } from '../gui/pixel-work';
-import type { Rectangle } from '../gui/rectangle';
+import { isInSight, type Rectangle } from '../gui/rectangle';
+import { displayPlaces } from '../gui/screen-map';
 import { type ModelWindow, resolveTargetWindow, toModelWindow } from '../gui/window-target';
 import ocrTool from './ocr';
 import uiaTool from './rpa_uia';
@@ -71,12 +73,14 @@ export default defineTool({
   parameters,
   async run(params: Params) {
     const stages = observationStages();
-    const controls = params.hwnd || params.windowTitle ? await listControls(params, stages) : [];
-    const view = await stages.run('screenshot', () => lookAt(regionOf(params.bounds)));
+    const listed = params.hwnd || params.windowTitle ? await listControls(params, stages) : [];
+    const wanted = regionOf(params.bounds);
+    const controls = wanted ? listed.filter(isIn(wanted)) : listed;
+    const view = await stages.run('screenshot', () => lookAt(wanted));
     if (!view) return withoutPicture(controls, params.windowTitle, stages);
     const boxes = params.skipMeasure ? [] : await measureBoxes(view.picture, params.axis, stages);
-    const words = params.skipOcr ? [] : await readWords(view.picture, stages);
-    const sources = { uia: controls, measure: boxes, ocr: words, map: mapOf(view) };
+    const text = params.skipOcr ? {} : await readWords(view.picture, stages);
+    const sources = { uia: controls, measure: boxes, ...text, map: mapOf(view), displays: displayPlaces() };
     const fused = (await stages.run('fuse', () => fuse(sources))) ?? fuse({});
     return describe(fused, view, params, stages);
   },
@@ -91,6 +95,10 @@ async function listControls({ hwnd, windowTitle }: Params, stages: Stages): Prom
   return listOf(listing?.['controls']);
 }
 
+/** Goes by a control's centre: that is where a click on it lands. */
+const isIn = (region: Rectangle) => (control: unknown) =>
+  isRecord(control) && isInSight(Number(control['cx']), Number(control['cy']), [region]);
+
 const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 
 async function measureBoxes(picture: NativeImage, axis: unknown, stages: Stages) {
@@ -100,7 +108,7 @@ async function measureBoxes(picture: NativeImage, axis: unknown, stages: Stages)
   return (await stages.run('measure', measure))?.boxes ?? [];
 }
 
-async function readWords(picture: NativeImage, stages: Stages): Promise<unknown[]> {
+async function readWords(picture: NativeImage, stages: Stages) {
   const random = Math.floor(Math.random() * 10_000);
   const imagePath = join(tmpdir(), `vqr-observe-${Date.now()}-${random}.png`);
   const read = async () => {
@@ -108,7 +116,8 @@ async function readWords(picture: NativeImage, stages: Stages): Promise<unknown[
     return ocrTool.run({ imagePath });
   };
   try {
-    return listOf((await stages.run('ocr', read))?.['words']);
+    const reading = await stages.run('ocr', read);
+    return { ocr: listOf(reading?.['words']), ocrProblem: reading?.error?.message };
   } finally {
     await rm(imagePath, { force: true }).catch(() => {});
   }
@@ -133,7 +142,7 @@ function withoutPicture(controls: unknown[], windowTitle: string | null | undefi
       ...rest,
     };
   }
-  const elements = fuse({ uia: controls }).elements.map(
+  const elements = fuse({ uia: controls, displays: displayPlaces() }).elements.map(
     ({ id, label, cx, cy, source, kind, controlType }) => ({
       ...{ id, label, cx, cy, source, kind, controlType },
     }),

@@ -1,8 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { clear, get, snapshot, store, TTL_MS } from '../../../../app/modules/main/gui/element-cache';
+import * as screenMap from '../../../../app/modules/main/gui/screen-map';
 
 beforeEach(() => {
   vi.useFakeTimers();
+  // One stands left of the primary one.
+  vi.spyOn(screenMap, 'displayPlaces').mockReturnValue([
+    { x: 0, y: 0, width: 1920, height: 1080 },
+    { x: -800, y: 0, width: 800, height: 600 },
+  ]);
   clear();
 });
 afterEach(() => void vi.useRealTimers());
@@ -16,10 +22,14 @@ it.each([
   ],
   [
     { cx: -500, cy: 200 },
+    { clickable: true, cx: -500, cy: 200, rect: null },
+  ],
+  [
+    { cx: -500, cy: 700 },
     { clickable: false, cx: 0, cy: 0, rect: null },
   ],
   [
-    { cx: -500, cy: 200, rect: { x: -520, y: 190, width: 41, height: 20 } },
+    { cx: 0, cy: 0, rect: { x: -520, y: 190, width: 41, height: 20 } },
     { clickable: true, cx: -499, cy: 200 },
   ],
   [

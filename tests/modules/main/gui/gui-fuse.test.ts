@@ -8,10 +8,11 @@ const word = (text: string, x: number, y: number, w = 10, h = 10) => ({ text, x,
 describe('fuse', () => {
   it('lists controls, boxes with the words in them, and words of their own, all on the screen', () => {
     const { elements, stats, confidence, degraded } = fuse({
-      uia: [control('确定', 300.5, 40), control('off the screen', -5, 40), null],
+      uia: [control('确定', 300.5, 40), control('nowhere', 0, 0), control('off the screen', -5, 40), null],
       measure: [box(10, 20, 100, 30), box(20, 25, 30, 20), box(0, 0, 0, 9)],
       ocr: [word(' 新建 ', 25, 30), word('打开', 26, 30), word('保存', 27, 30), word(' ', 1, 1)],
       map: { scale: 2, offsetX: 100, offsetY: -10 },
+      displays: [{ x: 0, y: 0, width: 800, height: 600 }],
     });
     expect(elements.map(({ id, label, cx, cy, source }) => [id, label, cx, cy, source])).toEqual([
       [1, '确定', 301, 40, 'uia'],
@@ -24,7 +25,7 @@ describe('fuse', () => {
     expect(elements[0]!.rect).toEqual({ x: 301, y: 40, width: 1, height: 1 });
     expect(elements[1]!.rect).toEqual({ x: 120, y: 30, width: 200, height: 60 });
     expect(stats).toEqual({
-      uia: 3,
+      uia: 4,
       measure: 3,
       ocr: 4,
       fused: 4,
@@ -33,6 +34,23 @@ describe('fuse', () => {
       ocrOrphans: 1,
     });
     expect({ confidence, degraded }).toEqual({ confidence: 'high', degraded: [] });
+  });
+
+  it('makes each word of a menu bar an element of its own, also on a display left of the primary one', () => {
+    const { elements } = fuse({
+      uia: [control('Close', -10, 5)],
+      measure: [box(0, 20, 300, 20), box(0, 50, 300, 20)],
+      ocr: [word('File', 10, 25), word('Edit', 50, 26), word('Search', 90, 25, 40), word('Line 1', 10, 55)],
+      map: { offsetX: -800, offsetY: 0 },
+      displays: [{ x: -800, y: 0, width: 800, height: 600 }],
+    });
+    expect(elements.map(({ label, cx, cy, clickable }) => [label, cx, cy, clickable])).toEqual([
+      ['Close', -10, 5, true],
+      ['Line 1', -650, 60, true],
+      ['File', -785, 30, true],
+      ['Edit', -745, 31, true],
+      ['Search', -690, 30, true],
+    ]);
   });
 
   it('drops only a tiny box on the centre of a control', () => {
@@ -53,6 +71,7 @@ describe('fuse', () => {
     });
     expect(confidence).toBe('medium');
     expect(degraded.map(note => note.slice(0, 12))).toEqual(['UIA 未命中（未传 w', '只有 33% 的元素有名']);
+    expect(fuse({ ocrProblem: '没有引擎' }).degraded[2]).toMatch(/^OCR 不可用（没有引擎）/);
     const nothing = fuse({});
     expect(nothing).toMatchObject({ elements: [], confidence: 'low' });
     expect(nothing.degraded).toHaveLength(3);

@@ -25,7 +25,8 @@ const listAt = (left: number) =>
     window(20 + index, '', { x: left + 40, y: top, width: 200, height: 30 }),
   );
 
-const BUTTON = { controlType: 'Button', name: 'Save', rect: { x: 500, y: 300, width: 80, height: 30 } };
+const BUTTON = { controlType: 'Button', name: 'Save', rect: { x: 230, y: 180, width: 80, height: 30 } };
+const FAR_BUTTON = { ...BUTTON, name: 'Help', rect: { x: 500, y: 300, width: 80, height: 30 } };
 const LIST = { x: 20, y: 45, width: 300, height: 170 };
 const editor = { windowTitle: 'Editor', bounds: LIST };
 
@@ -44,7 +45,7 @@ const show = (left = 0) =>
     ],
     windows: [
       ...listAt(left),
-      window(7, 'Editor', { x: 400, y: 0, width: 390, height: 590 }, [BUTTON]),
+      window(7, 'Editor', { x: 400, y: 0, width: 390, height: 590 }, [BUTTON, FAR_BUTTON]),
       window(8, 'List', { x: left, y: 0, width: 390, height: 590 }),
     ],
     foreground: 8,
@@ -73,8 +74,8 @@ it('numbers what the system lists, what a picture shows and what is written ther
     {
       element_id: 1,
       label: 'Save',
-      cx: 540,
-      cy: 315,
+      cx: 270,
+      cy: 195,
       source: 'uia',
       rect: null,
       rectNote: expect.any(String),
@@ -122,7 +123,7 @@ it('goes by the list of the system when there is no picture', async () => {
   vi.spyOn(desktopCapturer, 'getSources').mockResolvedValue([]);
   expect(await observeTool.run(editor)).toMatchObject({
     ...{ success: true, count: 1, confidence: 'medium', clickable: 1 },
-    elements: [{ id: 1, label: 'Save', cx: 540, cy: 315 }],
+    elements: [{ id: 1, label: 'Save', cx: 270, cy: 195 }],
     partial_errors: ['screenshot:未找到屏幕源'],
     hint: expect.stringMatching(/^【仅 UIA】截图失败.*共 1 个标准控件/),
   });
