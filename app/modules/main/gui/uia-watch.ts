@@ -26,7 +26,8 @@ const DEFAULT_COUNT = 150;
 let sentinel: HelperProcess | null = null;
 /** Takes the answer to the one listing that may be under way. */
 let waiting: ((answer: unknown) => void) | null = null;
-let lastPong = 0;
+/** When each PING was sent that has no PONG yet, the oldest first. */
+let unanswered: number[] = [];
 let windowStart = Number.NEGATIVE_INFINITY;
 let startsInWindow = 0;
 let heartbeat: NodeJS.Timeout | undefined;
@@ -58,7 +59,7 @@ function start(): void {
   process.off('exit', quit).once('exit', quit);
   const child = startHelper('powershell', scriptArguments('rpa_uia_watch.ps1'));
   sentinel = child;
-  lastPong = performance.now();
+  unanswered = [];
   const linesOfCurrent = (onLine: (line: string) => void) =>
     lineReader(line => {
       if (child === sentinel && line.trim()) onLine(line.trim());
@@ -98,16 +99,27 @@ function quit(): void {
   kill();
 }
 
+/** Whatever the sentinel said while the program itself was busy is read before the action. */
+const afterReading = (action: () => void) => void setImmediate(action);
+
+const isSilent = () => performance.now() - (unanswered[0] ?? Number.POSITIVE_INFINITY) > PONG_TIMEOUT_MS;
+
 function beat(): void {
-  if (performance.now() - lastPong > PONG_TIMEOUT_MS) {
-    log('heartbeat lost, restarting');
-    kill();
-  } else if (sentinel?.stdin.writable) sentinel.stdin.write('PING\n');
+  if (isSilent()) {
+    afterReading(() => {
+      if (!isSilent()) return;
+      log('heartbeat lost, restarting');
+      kill();
+    });
+  } else if (sentinel?.stdin.writable) {
+    unanswered.push(performance.now());
+    sentinel.stdin.write('PING\n');
+  }
 }
 
 function handleLine(line: string): void {
   if (line === 'WATCH_READY') log('sentinel ready');
-  else if (line === 'PONG') lastPong = performance.now();
+  else if (line === 'PONG') unanswered.shift();
   else if (line.startsWith('LISTOK|')) waiting?.(attempt(() => JSON.parse(line.slice(7)), null));
   else if (line.startsWith('LISTERR|')) {
     waiting?.(null);
@@ -127,10 +139,12 @@ export function list(request: ListRequest): Promise<Record<string, unknown> | nu
   const line = `LIST|${windowTitle}|${controlType}|${count}|${includeFull ? 1 : 0}${hwnd && `|${hwnd}`}\n`;
 
   return new Promise(resolve => {
-    const timer = setTimeout(() => {
+    const giveUp = () => {
+      if (waiting !== mine) return;
       kill();
       log(`LIST 超时 ${LIST_TIMEOUT_MS}ms，已放弃本单并重启哨兵`);
-    }, LIST_TIMEOUT_MS);
+    };
+    const timer = setTimeout(afterReading, LIST_TIMEOUT_MS, giveUp);
     waiting = answer => {
       clearTimeout(timer);
       waiting = null;

@@ -77,8 +77,29 @@ it('kills a sentinel whose heart has stopped', async () => {
   vi.advanceTimersByTime(20_000);
   await until(() => asked().length === 2);
   expect(asked()).toEqual(['PING', 'PING']);
-  vi.advanceTimersByTime(9999);
+  vi.advanceTimersByTime(19_999);
+  await sleep(5);
   expect(log).toEqual(['sentinel started']);
   vi.advanceTimersByTime(1);
+  await until(() => log.length > 1);
   expect(log).toEqual(['sentinel started', 'heartbeat lost, restarting']);
+});
+
+it('keeps a sentinel that has answered while the program was busy', async () => {
+  const { starts } = putPowershell({ start: 'WATCH_READY', PING: 'PONG', LIST: ANSWER });
+  // Like every timer, these run before waiting lines are read.
+  const busyFor = async (ms: number) => {
+    await sleep(1);
+    const end = Date.now() + 300;
+    while (Date.now() < end);
+    vi.advanceTimersByTime(ms);
+  };
+  await watch.list({});
+  vi.advanceTimersByTime(10_000);
+  await busyFor(30_000);
+  await sleep(20);
+  const answer = watch.list({});
+  await busyFor(3000);
+  expect(await answer).not.toBeNull();
+  expect(starts()).toHaveLength(1);
 });
