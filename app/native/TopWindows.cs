@@ -39,11 +39,15 @@ static class TopWindows {
   [DllImport("user32.dll")]
   static extern IntPtr GetAncestor(IntPtr window, int kind);
   [DllImport("user32.dll")]
+  static extern IntPtr GetForegroundWindow();
+  [DllImport("user32.dll")]
+  static extern IntPtr GetWindow(IntPtr window, int relation);
+  [DllImport("user32.dll")]
   static extern bool IsIconic(IntPtr window);
   [DllImport("user32.dll")]
   static extern bool IsHungAppWindow(IntPtr window);
 
-  const int RootWindow = 2, MaxTitleLength = 512, SettleMs = 200;
+  const int RootWindow = 2, Owner = 4, MaxTitleLength = 512, SettleMs = 200;
 
   // From front to back.
   public static List<IntPtr> Visible() {
@@ -66,17 +70,33 @@ static class TopWindows {
     return !IsIconic(window) && !IsHungAppWindow(window);
   }
 
-  // Unlike GetWindowText this never waits for a program that hangs.
+  // On one line, as the program knows it. Unlike GetWindowText this never waits for a program that hangs.
   public static string TitleOf(IntPtr window) {
     var title = new StringBuilder(MaxTitleLength);
     InternalGetWindowText(window, title, MaxTitleLength);
-    return title.ToString();
+    return title.ToString().Replace('\r', ' ').Replace('\n', ' ');
   }
 
   public static int ProcessOf(IntPtr window) {
     int process;
     GetWindowThreadProcessId(window, out process);
     return process;
+  }
+
+  // While one window gives way to another, none is in front for a moment.
+  public static IntPtr InFront() {
+    IntPtr window = GetForegroundWindow();
+    for (int tries = 0; window == IntPtr.Zero && tries < 10; tries++) {
+      Thread.Sleep(20);
+      window = GetForegroundWindow();
+    }
+    return window;
+  }
+
+  // Whether it is the window itself, or a dialog of its own or of one of its dialogs.
+  public static bool BelongsTo(IntPtr window, IntPtr owner) {
+    while (window != IntPtr.Zero && window != owner) window = GetWindow(window, Owner);
+    return window != IntPtr.Zero;
   }
 
   public static IntPtr At(ScreenPoint point) {

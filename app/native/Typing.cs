@@ -1,10 +1,13 @@
 using System;
 using System.Collections.Generic;
+using System.Diagnostics;
 using System.Globalization;
+using System.Linq;
 using System.Runtime.InteropServices;
 using System.Threading;
 
-// Puts the text of its input where the keyboard focus is: `--paste` at once, `--humanized` character by character.
+// Puts the text of its input where the keyboard focus is: `--paste` at once, `--humanized [window]` character by
+// character, for as long as that window is in front. It then tells how much of the text it has typed.
 public static class Typing {
   [DllImport("user32.dll", CharSet = CharSet.Unicode)]
   static extern IntPtr CreateWindowEx(
@@ -24,30 +27,56 @@ public static class Typing {
   const int PastingMs = 200;
   // A long text is typed faster, so that it ends before whoever waits for it gives up.
   const int PauseMs = 70, LongestMs = 60000;
+  const int LostWindow = 20;
+
+  // Whoever types into the first goes on in the second, which Windows then opens.
+  static readonly string[] startMenus = { "StartMenuExperienceHost", "ShellExperienceHost" };
+  static readonly string[] searches = { "SearchHost", "SearchApp", "SearchUI" };
 
   public static int Main(string[] arguments) {
     Program.EndWithParent();
     try {
       string text = Program.In.ReadToEnd();
-      if (arguments[0] == "--paste") Paste(text);
-      else TypeLikeAPerson(text);
-      return 0;
+      if (arguments[0] == "--paste") {
+        Paste(text);
+        return 0;
+      }
+      int typed = TypeLikeAPerson(text, arguments.Length > 1 ? TopWindows.FromText(arguments[1]) : IntPtr.Zero);
+      Program.Out.WriteLine(typed);
+      return typed == text.Length ? 0 : LostWindow;
     } catch (Exception failure) {
       Console.Error.WriteLine(Program.ReasonOf(failure));
       return 1;
     }
   }
 
-  static void TypeLikeAPerson(string text) {
-    // A line break is what the Enter key puts into a text: one character.
-    text = text.Replace("\r\n", "\r").Replace('\n', '\r');
+  static int TypeLikeAPerson(string text, IntPtr window) {
     var random = new Random();
     int pause = Math.Min(PauseMs, LongestMs / Math.Max(1, text.Length));
-    for (int at = 0; at < text.Length; ) {
-      int length = char.IsSurrogatePair(text, at) ? 2 : 1;
-      Input.Type(text.Substring(at, length));
+    int at = 0;
+    while (at < text.Length && (window == IntPtr.Zero || MayTypeInto(window))) {
+      bool isLineBreak = text[at] == '\r' || text[at] == '\n';
+      int length = char.IsSurrogatePair(text, at) || string.CompareOrdinal(text, at, "\r\n", 0, 2) == 0 ? 2 : 1;
+      // A line break is what the Enter key puts into a text: one character.
+      Input.Type(isLineBreak ? "\r" : text.Substring(at, length));
       at += length;
       Thread.Sleep(random.Next(pause / 2, pause * 3 / 2 + 1));
+    }
+    return at;
+  }
+
+  static bool MayTypeInto(IntPtr window) {
+    IntPtr front = TopWindows.InFront();
+    return TopWindows.BelongsTo(front, window)
+      || startMenus.Contains(ProgramOf(window)) && searches.Contains(ProgramOf(front));
+  }
+
+  static string ProgramOf(IntPtr window) {
+    try {
+      return Process.GetProcessById(TopWindows.ProcessOf(window)).ProcessName;
+    } catch (ArgumentException) {
+      // It has ended.
+      return "";
     }
   }
 

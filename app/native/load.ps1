@@ -12,4 +12,6 @@ foreach ($folder in "$PSScriptRoot\..\..\native_bin", "$PSScriptRoot\bin") {
   }
 }
 $sources = Get-ChildItem -LiteralPath $PSScriptRoot -Filter *.cs
-Add-Type -Path $sources.FullName -ReferencedAssemblies System.Core -IgnoreWarnings
+# PowerShell 7 refers to all that they need by itself, and to none of it once another is named.
+$references = if ($PSVersionTable.PSEdition -eq 'Core') { @{} } else { @{ ReferencedAssemblies = 'System.Core' } }
+Add-Type -Path $sources.FullName -IgnoreWarnings @references

@@ -1,6 +1,7 @@
 // Does for the simulated desktop what the program's own PowerShell scripts do on Windows. A script's first line, a
 // comment, is its name; its data is in the environment.
-import { type } from './input';
+import { readFileSync } from 'node:fs';
+import { type, typeAndTell } from './input';
 import {
   bringUp,
   changeDesktop,
@@ -131,8 +132,10 @@ function readCursor(): string {
   return `${x},${y}`;
 }
 
-function putText(way: 'paste' | 'keys'): string {
-  type(Buffer.from(data('TEXT'), 'base64').toString('utf16le'), way);
+const textIn = (base64: string) => Buffer.from(base64, 'base64').toString('utf16le');
+
+function pasteText(): string {
+  type(textIn(readFileSync(0, 'utf8')), 'paste');
   return '';
 }
 
@@ -145,8 +148,8 @@ const ANSWERS: Record<string, () => string | string[]> = {
   'manage-window': () => MANAGE[data('ACTION')]!(),
   'measure-window': measureWindow,
   'read-cursor': readCursor,
-  'paste-text': () => putText('paste'),
-  'type-text': () => putText('keys'),
+  'paste-text': pasteText,
+  'type-text': () => typeAndTell(data('WINDOW'), textIn(data('TEXT'))),
 };
 
 const name = process.argv[2]!;

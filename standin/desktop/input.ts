@@ -1,5 +1,6 @@
 // What mouse and keyboard do to the simulated desktop.
 import {
+  bringUp,
   type Control,
   changeDesktop,
   controlsOf,
@@ -7,6 +8,7 @@ import {
   type DesktopEvent,
   holds,
   type MouseButton,
+  readDesktop,
   windowAt,
 } from './state';
 
@@ -54,24 +56,69 @@ function focusedBox({ foreground, cursor, windows }: Desktop): Control | undefin
   return boxes.findLast(({ rect }) => holds(rect, cursor.x, cursor.y)) ?? boxes[0];
 }
 
+function enter(desktop: Desktop, text: string): void {
+  const box = focusedBox(desktop);
+  if (!box) return;
+  box.value = box.isSelected ? text : box.value + text;
+  delete box.isSelected;
+}
+
 export const type = (text: string, way: 'paste' | 'keys'): void =>
   happen(desktop => {
-    const box = focusedBox(desktop);
-    if (box) {
-      box.value = box.isSelected ? text : box.value + text;
-      delete box.isSelected;
-    }
+    enter(desktop, text);
     if (way === 'paste') desktop.clipboard = text;
     return { type: 'text', text, way, hwnd: desktop.foreground };
   });
+
+/** Whether a window or a dialog of its own is in front. */
+function isInFront({ windows, foreground }: Desktop, wanted: number): boolean {
+  let front = windows.find(({ hwnd }) => hwnd === foreground);
+  while (front && front.hwnd !== wanted) front = windows.find(({ hwnd }) => hwnd === front?.owner);
+  return front !== undefined;
+}
+
+/** How many characters were typed until the wanted window wasn't in front any more. */
+function typeInto(wanted: number, text: string): number {
+  const desktop = readDesktop();
+  if (wanted && !isInFront(desktop, wanted)) return 0;
+  const { after, hwnd } = desktop.intruder ?? { after: text.length + 1, hwnd: 0 };
+  type(text.slice(0, after), 'keys');
+  if (after > text.length) return text.length;
+  changeDesktop(changed => {
+    delete changed.intruder;
+    bringUp(changed, hwnd);
+  });
+  return after < text.length ? after + typeInto(wanted, text.slice(after)) : after;
+}
+
+/** Types like a person and ends like the program that does: its exit code tells whether it came to the end. */
+export function typeAndTell(wanted: string, text: string): string {
+  const typed = typeInto(Number(wanted), text);
+  if (typed < text.length) process.exitCode = 20;
+  return String(typed);
+}
+
+/** The keys that end a composition, and whether the text then goes into the box. */
+const COMPOSED: Record<string, boolean> = { Enter: true, Escape: false };
+
+function compose(desktop: Desktop, key: string): void {
+  if (key.length === 1) desktop.composition += key;
+  if (!Object.hasOwn(COMPOSED, key)) return;
+  if (COMPOSED[key]) enter(desktop, desktop.composition!);
+  delete desktop.composition;
+}
+
+function use(box: Control, desktop: Desktop, key: string, isShortcut: boolean): void {
+  if (!isShortcut || key !== 'c') box.isSelected = isShortcut && key === 'a';
+  else if (box.isSelected && !box.refusesCopying) desktop.clipboard = box.value || desktop.clipboard;
+}
 
 /** Named as a page names it. Of all keys only those that select and copy do something. */
 export const pressKey = (key: string, held: string[], change?: 'down' | 'up'): void =>
   happen(desktop => {
     const box = focusedBox(desktop);
-    const isShortcut = held.includes('Control');
-    if (isShortcut && key === 'c') desktop.clipboard = (box?.isSelected && box.value) || desktop.clipboard;
-    else if (box) box.isSelected = isShortcut && key === 'a';
+    if (desktop.composition !== undefined) compose(desktop, key);
+    else if (box) use(box, desktop, key, held.includes('Control'));
     return {
       type: 'key',
       key,

@@ -45,6 +45,8 @@ export interface Control {
   value?: string;
   /** All of its text, which typing then replaces. */
   isSelected?: boolean;
+  /** As password boxes do. */
+  refusesCopying?: boolean;
   rect: Rect;
   children?: Control[];
 }
@@ -96,6 +98,10 @@ export interface Desktop {
   foreground: number;
   cursor: { x: number; y: number };
   clipboard: string;
+  /** What an input method is composing. Until it is done, the keys are its own. */
+  composition?: string;
+  /** A window that comes to the front by itself as soon as so many more characters have been typed. */
+  intruder?: { hwnd: number; after: number };
   tray: TrayApp[];
   /** What has happened, the latest last. */
   events: DesktopEvent[];

@@ -64,6 +64,8 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
     openWindow('Chat (5)', 600, 100);
     expect(await windowTitled('Chat (12)')).toEqual({ left: 600, top: 100, right: 1000, bottom: 400 });
     expect(await replay.findWindow('chat (5)')).toBeNull();
+    openWindow('Two\nlines', 600, 100);
+    await windowTitled('Two lines');
     expect(await replay.findWindow('')).toBeNull();
     expect(await replay.findWindowByHwnd(1)).toBeNull();
   });
@@ -100,6 +102,22 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
     await until(async () => (await replay.getText(page))?.endsWith('第二行'));
     expect(await replay.getText(page)).toBe(`${typed}第二行`);
     expect(lines).toContain('CHAR|你');
+    notepad.kill();
+    await until(async () => !(await replay.findWindow(page.windowTitle)));
+  });
+
+  it('typing ends where another window comes up, and tells how far it got', async () => {
+    const page = { windowTitle: 'Untitled - Notepad', controlType: 'ControlType.Edit', automationId: '0' };
+    const notepad = openProgram('notepad');
+    await windowTitled(page.windowTitle);
+    const hwnd = listWindows().find(({ title }) => title === page.windowTitle)!.hwnd;
+    const text = 'a\r\n'.repeat(100);
+    const typing = native.outputOf(native.spawnType(text, { hwnd })!, 60_000);
+    await until(async () => (await replay.getText(page))?.startsWith('a\r\na'));
+    openWindow('Intruder', 600, 400);
+    const { code, output } = await typing;
+    expect(code).toBe(20);
+    expect(await replay.getText(page)).toBe(text.slice(0, Number(output)));
     notepad.kill();
     await until(async () => !(await replay.findWindow(page.windowTitle)));
   });

@@ -1,5 +1,10 @@
 // `type.exe` for the simulated desktop.
 import { text } from 'node:stream/consumers';
-import { type } from '../input';
+import { type, typeAndTell } from '../input';
+import { say } from './lines';
 
-text(process.stdin).then(input => type(input, process.argv[2] === '--paste' ? 'paste' : 'keys'));
+const [way, window = ''] = process.argv.slice(2);
+text(process.stdin).then(input => {
+  if (way === '--paste') type(input, 'paste');
+  else say(typeAndTell(window, input));
+});

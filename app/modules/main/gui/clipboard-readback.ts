@@ -21,7 +21,8 @@ const STEP_DELAY = 120;
 const SHOWN_LENGTH = 40;
 
 /** Programs end lines in their own way, and some add an empty one. */
-const normalised = (text: string) => text.replaceAll('\r\n', '\n').trimEnd();
+export const withPlainBreaks = (text: string) => text.replace(/\r\n?/g, '\n');
+export const normalised = (text: string) => withPlainBreaks(text).trimEnd();
 
 /** Never fails. The input's whole content is selected afterwards. */
 export async function readbackAndCompare(
@@ -47,6 +48,18 @@ export async function readbackAndCompare(
 }
 
 const SKIPPED_HINTS = new Map([
+  [
+    'terminal',
+    '【未回读】最前面是控制台/终端：那里的 Ctrl+C 会中断刚输入的内容，所以没有回读。**这不代表打字失败**，要核对就截一小块看。',
+  ],
+  [
+    'window-lost',
+    '【未回读】文字输完后，目标窗口已不在最前面，所以没有再发送按键去回读。需要的话先点一下目标窗口，再截一小块核对。',
+  ],
+  [
+    'same-text-before',
+    '【无法确认】打字前窗口里就有一个输入框是这段文字，现在也没有变化，读回来证明不了什么。截一小块核对，**别直接重复打一遍**。',
+  ],
   [
     'clipboard-busy',
     '【无法回读】剪贴板被其他程序占用（远程控制/输入法/剪贴板管理器常见）。**这不代表打字失败** —— 若目标程序界面有明显变化，就认为输入成功继续下一步；不放心可截一小块核对。',

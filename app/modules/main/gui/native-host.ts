@@ -98,11 +98,14 @@ export function spawnCapture({ left, top, width, height }: Region): HelperProces
   return startProgramOrScript(findCaptureExe(), scriptArguments('rpa_capture_region.ps1'), args);
 }
 
-/** Nothing without the program: its callers have scripts of their own. */
-export function spawnType(text: string, { paste = false } = {}): HelperProcess | null {
+/**
+ * Nothing without the program: its callers have scripts of their own. What isn't pasted is typed only while the window,
+ * if one is given, is in front.
+ */
+export function spawnType(text: string, { paste = false, hwnd = '' } = {}): HelperProcess | null {
   const program = findTypeExe();
   if (!useNative() || !program) return null;
-  const child = startHelper(program, [paste ? '--paste' : '--humanized']);
+  const child = startHelper(program, paste ? ['--paste'] : ['--humanized', ...(hwnd ? [hwnd] : [])]);
   child.stdin.end(text);
   return child;
 }

@@ -35,9 +35,11 @@ const run = (args: string[], { timeoutMs, data, maxBytes = OUTPUT_LIMIT }: Scrip
     return status === 0 ? stdout : '';
   }, '');
 
-/** As Base64, so that every character of the command arrives. */
+/** As Base64, so that every character of the command arrives. Its errors would else come as XML. */
 export const encodedCommand = (command: string): string[] => [
   ...UNRESTRICTED,
+  '-OutputFormat',
+  'Text',
   '-EncodedCommand',
   Buffer.from(command, 'utf16le').toString('base64'),
 ];

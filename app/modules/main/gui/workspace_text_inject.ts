@@ -1,5 +1,6 @@
 // Puts text into the input that has the keyboard focus: at once, or key by key like a person. The text travels on a
-// pipe or, for the scripts, as Base64 in their environment: any character arrives, and no process list shows it.
+// pipe or, for the script that types its short pieces, in the environment: any character arrives, and no process list
+// shows it.
 import { spawnSync } from 'node:child_process';
 import { rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,8 +11,9 @@ import { endIfCancelled, heartbeat } from '../../../common/heartbeat';
 import type { ToolContext } from '../../../common/tool-types';
 import { decodeOut } from '../files/decode-out';
 import { runChild } from '../processes/run-child';
-import { findTypeExe, type HelperProcess, spawnType, useNative } from './native-host';
+import { findTypeExe, outputOf, spawnType, useNative } from './native-host';
 import { encodedCommand, markedScript, scriptText } from './powershell';
+import { foregroundWindow } from './window-actions';
 
 type Context = Partial<ToolContext> | undefined;
 
@@ -23,20 +25,17 @@ const DETAIL_LENGTH = 500;
 
 const typingMs = (text: string) => Math.min(120_000, 10_000 + 250 * text.length);
 
-const environmentWith = (text: string) => ({
-  ...process.env,
-  VQR_TEXT: Buffer.from(text, 'utf16le').toString('base64'),
-  VQR_PROGRAM: String(process.pid),
-});
+/** Scripts read no other character safely. */
+const encoded = (text: string) => Buffer.from(text, 'utf16le').toString('base64');
 
-/** Waits for it. The clipboard keeps the text. */
+/** Waits for it. The clipboard keeps the text, whose lines end as classic text boxes need it. */
 export function injectText(text?: unknown): void {
-  const whole = String(text ?? '');
+  const whole = String(text ?? '').replace(/\r\n?|\n/g, '\r\n');
   if (!whole || pasteByProgram(whole)) return;
   const { status, stderr, error } = spawnSync(
     'powershell',
     ['-NoProfile', ...encodedCommand(scriptText('paste-text'))],
-    { env: environmentWith(whole), timeout: SCRIPT_PASTE_MS, killSignal: 'SIGKILL', windowsHide: true },
+    { input: encoded(whole), timeout: SCRIPT_PASTE_MS, killSignal: 'SIGKILL', windowsHide: true },
   );
   if (status === 0) return;
   const reason = error ? messageOf(error) : `退出码 ${status} ${decodeOut(stderr).trim()}`;
@@ -50,21 +49,40 @@ function pasteByProgram(text: string): boolean {
   return spawnSync(program, ['--paste'], { input: text, ...limits }).status === 0;
 }
 
+interface TypingOptions {
+  ctx?: Context;
+  /** The window that the text is for: typing ends when neither it nor a dialog of its own is in front any more. */
+  hwnd?: string;
+}
+
+/** How the typing of a piece ended: late is one that took too long, a number tells where its window was lost. */
+type Ending = 'typed' | 'late' | number;
+
+/** The exit code of program and script for a window that is no longer in front. They then say how far they got. */
+const LOST_WINDOW = 20;
+
 /** A long text goes in pieces, each with a process and a time limit of its own. Fails when something doesn't type. */
-export async function injectTextHumanized(text?: unknown, { ctx }: { ctx?: Context } = {}): Promise<void> {
+export async function injectTextHumanized(text?: unknown, options: TypingOptions = {}): Promise<void> {
   const whole = String(text ?? '');
   let handled = 0;
   for (const piece of piecesOf(whole)) {
-    endIfCancelled(ctx);
-    const isWhole = (await typeByProgram(piece, ctx)) || (await typeByScript(piece, ctx));
+    endIfCancelled(options.ctx);
+    const ending = (await typeByProgram(piece, options)) ?? (await typeByScript(piece, options));
+    if (typeof ending === 'number') throw new Error(lostWindow(handled + ending, whole.length));
     handled += piece.length;
     // Behind a gap, the rest would only add to the harm.
-    if (!isWhole && handled < whole.length) {
+    if (ending === 'late' && handled < whole.length) {
       throw new Error(
         `打字超时：共 ${whole.length} 字，第 ${handled} 字之后的都没有输入。先看输入框里实际有什么，再补上缺的部分。`,
       );
     }
   }
+}
+
+function lostWindow(typed: number, length: number): string {
+  const { title } = foregroundWindow();
+  const intruder = title ? `，现在最前面的是「${title}」` : '';
+  return `打字中断：目标窗口不在最前面了${intruder}。共 ${length} 字，已输入 ${typed} 字，后面的都没有输入。先点一下目标窗口露出来的部分，看输入框里实际有什么，再补上缺的部分。`;
 }
 
 /** Neither a character nor a line break may be cut in two. */
@@ -78,39 +96,37 @@ function* piecesOf(text: string): Generator<string> {
 
 const tellOfLife = (ctx: Context) => ctx?.progress?.(heartbeat('workspace_type', '正在输入文字'));
 
-async function typeByProgram(text: string, ctx: Context): Promise<boolean> {
-  const child = spawnType(text);
-  if (!child) return false;
+/** Nothing where the program is missing or fails. */
+async function typeByProgram(text: string, { ctx, hwnd }: TypingOptions): Promise<Ending | undefined> {
+  const child = spawnType(text, { hwnd });
+  if (!child) return undefined;
   ctx?.registerChild?.(child);
-  const isTyped = await endsWell(child, typingMs(text));
+  const { code, output } = await outputOf(child, typingMs(text));
   tellOfLife(ctx);
-  if (!isTyped) endIfCancelled(ctx);
-  return isTyped;
+  if (code === 0) return 'typed';
+  endIfCancelled(ctx);
+  return code === LOST_WINDOW ? Number(output) : undefined;
 }
 
-const endsWell = (child: HelperProcess, limitMs: number) =>
-  new Promise<boolean>(resolve => {
-    const timer = setTimeout(() => child.kill('SIGKILL'), limitMs);
-    child.on('close', code => {
-      clearTimeout(timer);
-      resolve(code === 0);
-    });
-  });
-
-/** Answers whether it got to the end in time. */
-async function typeByScript(text: string, ctx: Context): Promise<boolean> {
+async function typeByScript(text: string, { ctx, hwnd = '' }: TypingOptions): Promise<Ending> {
   const random = Math.floor(Math.random() * 1_000_000);
   const file = join(tmpdir(), `vqr_type_${process.pid}_${Date.now()}_${random}.ps1`);
   writeFileSync(file, markedScript('type-text'));
   try {
     const run = await runChild('powershell', ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', file], {
-      env: environmentWith(text),
+      env: {
+        ...process.env,
+        VQR_TEXT: encoded(text),
+        VQR_PROGRAM: String(process.pid),
+        VQR_WINDOW: hwnd,
+      },
       timeoutMs: typingMs(text),
       onStart: ctx?.registerChild,
     });
     tellOfLife(ctx);
-    if (run.exceeded) return false;
-    if (run.code === 0) return true;
+    if (run.exceeded) return 'late';
+    if (run.code === 0) return 'typed';
+    if (run.code === LOST_WINDOW) return Number(run.stdout);
     const detail = run.stderr.trim() || `exit code ${run.code}`;
     const shown = detail.length > DETAIL_LENGTH ? `${detail.slice(0, DETAIL_LENGTH)}…` : detail;
     throw new Error(`拟人打字失败 (powershell exit=${run.code}): ${shown}`);

@@ -2,9 +2,18 @@
 import { endIfCancelled } from '../../../common/heartbeat';
 import { sleep } from '../../../common/sleep';
 import type { ToolContext } from '../../../common/tool-types';
-import { buildHint, type Readback, readbackAndCompare } from '../gui/clipboard-readback';
+import {
+  buildHint,
+  normalised,
+  type Readback,
+  readbackAndCompare,
+  withPlainBreaks,
+} from '../gui/clipboard-readback';
 import { tapKeys } from '../gui/input-library';
+import { isTerminal } from '../gui/terminal-window';
+import { foregroundWindow } from '../gui/window-actions';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import { resolveTargetWindow } from '../gui/window-target';
 import { injectTextHumanized } from '../gui/workspace_text_inject';
 import rpa_uia from './rpa_uia';
 import { defineTool } from './tool-sdk';
@@ -40,15 +49,17 @@ export default defineTool({
   },
   async run({ text, ...target }, ctx) {
     const preparation = await prepareWindow(target);
-    await injectTextHumanized(text, { ctx });
-
     const { hwnd, title } = preparation.window ?? { title: target.windowTitle };
-    const inBox = title ? await readBox(text, title, hwnd) : undefined;
+    const readBoxes = async () => (text && title ? contentsOf(title, hwnd) : undefined);
+    const before = await readBoxes();
+    // Without a named window, the one in front now is meant until the end.
+    const wanted = hwnd ?? resolveTargetWindow({}).window?.hwnd;
+    await injectTextHumanized(text, { ctx, hwnd: wanted });
+
+    const inBox = judge(text, before, await readBoxes());
     // The user may be typing again: what the read-back selects, the next key would replace.
     endIfCancelled(ctx);
-    const result = inBox ?? (await readbackAndCompare(text, { injectKeys: _injectKeys }));
-    // What is typed next would replace a text that stays selected.
-    if (!inBox && result.ok) _injectKeys('right');
+    const result = inBox ?? (await readByCopying(text, wanted));
     const copied = result.ok ? 'clipboard-readback' : 'none';
     return {
       success: true,
@@ -56,11 +67,11 @@ export default defineTool({
       humanized: true,
       ...windowFields(preparation),
       effect_verified: result.matched,
-      effect_method: inBox ? 'uia-readback' : copied,
+      effect_method: inBox?.ok ? 'uia-readback' : copied,
       readback: result.readback,
       clipboard_restored: false,
       effect_skipped: result.skipped,
-      hint: (inBox ? FOUND_IN_BOX : buildHint(result)) + preparation.hintSuffix,
+      hint: (inBox?.ok ? FOUND_IN_BOX : buildHint(result)) + preparation.hintSuffix,
       note: '文字已成功输入到焦点输入框，你本步的工作已完成（发送由后续步骤负责，与你无关）',
     };
   },
@@ -71,17 +82,47 @@ const FOUND_IN_BOX = '【已回读确认(UI元素)】输入框内容包含目标
 /** The numbers of this listing are not for the model, who goes on with those that it has seen. */
 const UNSEEN: Partial<ToolContext> = { isCancelled: () => true };
 
-/** Looks for the text in the window's boxes, which leaves the clipboard alone. */
-async function readBox(text: string, windowTitle: string, hwnd?: string): Promise<Readback | undefined> {
-  if (!text) return undefined;
+/** What the window's text boxes hold, which leaves the clipboard alone; nothing without an answer in time. */
+async function contentsOf(windowTitle: string, hwnd?: string): Promise<string[] | undefined> {
   const request = { windowTitle, maxCount: 60, includeFull: true, ...(hwnd && { hwnd }) };
   const listing = await Promise.race([rpa_uia.run(request, UNSEEN), sleep(LISTING_MS)]);
-  const controls = Array.isArray(listing?.['controls']) ? listing['controls'] : [];
-  const readback = controls
+  if (!Array.isArray(listing?.['controls'])) return undefined;
+  return listing['controls']
     .filter(control => control?.isInputBox)
-    .map(({ value, name }) => String(value || name || ''))
-    .find(content => content.includes(text));
-  return readback === undefined ? undefined : { ok: true, readback, matched: true, skipped: '' };
+    .map(({ value, name }) => String(value || name || ''));
+}
+
+/** What the boxes prove: only one that has changed tells of the typing, and none of it where they can't be compared. */
+function judge(text: string, before?: string[], after?: string[]): Readback | undefined {
+  if (!before || !after) return undefined;
+  const typed = withPlainBreaks(text);
+  const [old, now] = [before, after].map(contents => contents.map(withPlainBreaks)) as [string[], string[]];
+  const count = (contents: string[], wanted: string) => contents.filter(content => content === wanted).length;
+  const changed = now.findIndex(
+    content => content.includes(typed) && count(now, content) > count(old, content),
+  );
+  if (changed >= 0) return { ok: true, readback: after[changed]!, matched: true, skipped: '' };
+  // A copy of such a box would prove no more.
+  const isThere = (contents: string[]) => contents.some(content => normalised(content) === normalised(text));
+  const isOld = isThere(old) && isThere(now);
+  return isOld ? { ok: false, readback: null, matched: null, skipped: 'same-text-before' } : undefined;
+}
+
+/** Copies what the input holds, unless the keys for that would do harm where they arrive. */
+async function readByCopying(text: string, wanted?: string): Promise<Readback> {
+  const skip = (skipped: string): Readback => ({ ok: false, readback: null, matched: null, skipped });
+  if (wanted && !foregroundWindow().handles.includes(wanted)) return skip('window-lost');
+  const { window } = resolveTargetWindow({});
+  if (window && isTerminal(window)) return skip('terminal');
+  let isSelected = false;
+  const injectKeys = (keys: string[]) => {
+    isSelected = true;
+    _injectKeys(keys);
+  };
+  const result = await readbackAndCompare(text, { injectKeys });
+  // What is typed next would replace a text that stays selected.
+  if (isSelected) _injectKeys('right');
+  return result;
 }
 
 /** Answers whether the keys were sent. */

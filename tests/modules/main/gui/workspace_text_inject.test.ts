@@ -3,7 +3,12 @@ import { readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { injectText, injectTextHumanized } from '../../../../app/modules/main/gui/workspace_text_inject';
-import { readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import {
+  type DesktopWindow,
+  ordinaryDesktop,
+  readDesktop,
+  setDesktop,
+} from '../../../../standin/desktop/state';
 import { putPrograms } from '../../../programs';
 
 const TRICKY = `it's “a” \`b\` $(exit) "c" 你好 😀\r\n\ta`;
@@ -30,6 +35,30 @@ describe.each([
       ],
     });
     expect(leftovers()).toEqual([]);
+  });
+
+  it('a text of any length is pasted with the line ends of Windows', () => {
+    const line = '好😀'.repeat(9000);
+    injectText(`${line}\nb\r\nc\rd`);
+    expect(typed()).toEqual([`${line}\r\nb\r\nc\r\nd`]);
+  });
+
+  it('typing ends where another window comes up, unless that is a dialog of its own', async () => {
+    const { windows } = ordinaryDesktop();
+    const [editor] = windows as [DesktopWindow];
+    const hwnd = String(editor.hwnd);
+    const dialog = { ...editor, hwnd: 5, title: 'Find', owner: editor.hwnd };
+    const chat = { ...editor, hwnd: 6, title: 'Chat' };
+    const text = `${'a'.repeat(440)}${'b'.repeat(9)}`;
+    setDesktop({ windows: [editor, dialog, chat], intruder: { hwnd: 5, after: 443 } });
+    await injectTextHumanized(text, { hwnd });
+    expect(typed().join('')).toBe(text);
+
+    setDesktop({ windows: [editor, dialog, chat], intruder: { hwnd: 6, after: 3 } });
+    await expect(injectTextHumanized(text, { hwnd })).rejects.toThrow(
+      /^打字中断：.*「Chat」。共 449 字，已输入 3 字/,
+    );
+    expect(typed()).toEqual(['aaa']);
   });
 
   it('a long text arrives in pieces that cut neither a character nor a line break in two', async () => {

@@ -3,8 +3,15 @@ import { clipboard } from 'electron';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { buildHint, readbackAndCompare, SENTINEL } from '../../../../app/modules/main/gui/clipboard-readback';
 import { clear, get, store } from '../../../../app/modules/main/gui/element-cache';
+import * as inject from '../../../../app/modules/main/gui/workspace_text_inject';
 import typeTool, { _injectKeys } from '../../../../app/modules/main/tools/workspace_type';
-import { ordinaryDesktop, readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import {
+  type Control,
+  type DesktopWindow,
+  ordinaryDesktop,
+  readDesktop,
+  setDesktop,
+} from '../../../../standin/desktop/state';
 import { passShortWaits } from '../../../quick-waits';
 
 beforeEach(() => {
@@ -55,6 +62,77 @@ it('selects nothing after a cancel: the user may be typing there', async () => {
   expect(readDesktop()).toMatchObject({ clipboard: 'the user’s own', events: [{ text: 'one' }] });
 });
 
+const withEditor = (changes: Partial<DesktopWindow>, box: Partial<Control> = {}) => {
+  const [editor] = ordinaryDesktop().windows as [DesktopWindow];
+  const [text] = editor.controls as [Control];
+  return { ...editor, ...changes, controls: [{ ...text, ...box }] };
+};
+const keys = () => readDesktop().events.filter(({ type }) => type === 'key');
+
+it('leaves nothing selected in a box that refuses copying', async () => {
+  setDesktop({ windows: [withEditor({}, { refusesCopying: true })] });
+  expect(await typeTool.run({ text: 'one' })).toMatchObject({ effect_skipped: 'ctrl-c-no-effect' });
+  await typeTool.run({ text: 'two' });
+  expect(content()).toBe('onetwo');
+});
+
+it.each([{ className: 'ConsoleWindowClass' }, { process: 'WindowsTerminal' }])(
+  'presses no keys in a terminal: %j',
+  async terminal => {
+    setDesktop({ windows: [withEditor(terminal)] });
+    expect(await typeTool.run({ text: 'dir' })).toMatchObject({
+      ...{ success: true, effect_verified: null, effect_skipped: 'terminal' },
+      hint: expect.stringContaining('Ctrl+C 会中断'),
+    });
+    expect(keys()).toEqual([]);
+  },
+);
+
+it('presses no keys once another window is in front, which fails where it took a part of the text', async () => {
+  const windows = [withEditor({}), withEditor({ hwnd: 7, title: 'Chat' })];
+  setDesktop({ windows, intruder: { hwnd: 7, after: 2 } });
+  expect(await typeTool.run({ text: 'one' })).toMatchObject({
+    success: false,
+    summary: expect.stringContaining('已输入 2 字'),
+  });
+  setDesktop({ windows, intruder: { hwnd: 7, after: 3 } });
+  expect(await typeTool.run({ text: 'one' })).toMatchObject({
+    ...{ success: true, effect_verified: null, effect_skipped: 'window-lost' },
+  });
+  expect(keys()).toEqual([]);
+});
+
+it('takes no old text for the new one', async () => {
+  const box = (value: string, y: number): Control => ({
+    ...{ controlType: 'Edit', value },
+    rect: { x: 208, y, width: 300, height: 30 },
+  });
+  const run = async (...contents: string[]) => {
+    const controls = contents.map((value, index) => box(value, 200 + 40 * index));
+    setDesktop({ windows: [{ ...withEditor({}), controls }] });
+    const { effect_verified, effect_skipped, readback } = await typeTool.run({
+      text: '1',
+      windowTitle: '记事本',
+    });
+    return { effect_verified, effect_skipped, readback };
+  };
+  // Without a focus below the pointer, the first box gets the text.
+  expect(await run('2', '1')).toEqual({ effect_verified: true, effect_skipped: '', readback: '21' });
+  expect(await run('', '1')).toEqual({ effect_verified: true, effect_skipped: '', readback: '1' });
+  const type = vi.spyOn(inject, 'injectTextHumanized').mockResolvedValue();
+  const nothing = { effect_verified: null, effect_skipped: 'same-text-before', readback: null };
+  expect(await run('2', '1')).toEqual(nothing);
+  expect(await run('12', '3')).toMatchObject({ effect_verified: false, readback: '12' });
+  type.mockRestore();
+});
+
+it('finds several lines whatever ends them', async () => {
+  fill('a\rb\r');
+  expect(await typeTool.run({ text: 'c\r\nd\n', windowTitle: '记事本' })).toMatchObject({
+    ...{ effect_verified: true, effect_method: 'uia-readback' },
+  });
+});
+
 it('compares but for line ends and blanks behind the text', async () => {
   const injectKeys = () => {};
   const read = vi.spyOn(clipboard, 'readText');
@@ -63,6 +141,7 @@ it('compares but for line ends and blanks behind the text', async () => {
     return (await readbackAndCompare(expected, { injectKeys })).matched;
   };
   expect(await compare('a\r\nb \r\n', 'a\nb')).toBe(true);
+  expect(await compare('a\rb\r', 'a\nb')).toBe(true);
   expect(await compare('\u3000', null)).toBe(true);
   expect(await compare('abc', ' abc')).toBe(false);
   expect(await compare('Abc', 'abc')).toBe(false);
