@@ -21,11 +21,27 @@ const fromGbk = (bytes: Buffer) => decodeAs(bytes, 'gbk');
 const fromUtf8 = (bytes: Buffer): string | undefined =>
   isUtf8(bytes) ? bytes.toString('utf8', declaredEncoding(bytes).start) : undefined;
 
-/** The output of a child process as text; text passes unchanged. The whole run of bytes has one encoding. */
+/** The output of a child process as text; text passes unchanged. */
 export function decodeOut(data: string | Buffer | null | undefined): string {
   if (!data?.length) return '';
   if (typeof data === 'string') return data;
-  return fromUtf8(data) ?? fromGbk(data);
+  return fromUtf8(data) ?? fromMixed(data);
+}
+
+/** Some Chinese words in GBK are valid UTF-8, too: they give letters of two bytes each, and nothing that takes more. */
+const isLikelyGbk = (text: string) => /[\u0080-\u07ff]{2}/.test(text) && !/[\u0800-\uffff]/.test(text);
+
+/** Several programs may have written, each in its own encoding. */
+function fromMixed(bytes: Buffer): string {
+  const lines: string[] = [];
+  for (let start = 0; start < bytes.length; ) {
+    const end = bytes.indexOf('\n', start) + 1 || bytes.length;
+    const line = bytes.subarray(start, end);
+    const text = fromUtf8(line);
+    lines.push(text === undefined || isLikelyGbk(text) ? fromGbk(line) : text);
+    start = end;
+  }
+  return lines.join('');
 }
 
 /** The encoding that a file's first bytes declare, and where its text begins. */
@@ -62,10 +78,7 @@ export function toUtf8(bytes: Buffer): { text?: Buffer; encoding: Encoding; isMa
   return { text: isWhole ? text : undefined, encoding };
 }
 
-/**
- * Decodes output piece by piece as it arrives: a character whose bytes are not all there waits for the next piece.
- * Every piece may have its own encoding, since the commands of one line do.
- */
+/** Decodes output piece by piece as it arrives: a character whose bytes are not all there waits for the next piece. */
 export function createOutputDecoder() {
   let held = Buffer.alloc(0);
   let heldByGbk = false;
@@ -87,7 +100,13 @@ export function createOutputDecoder() {
     }
     const bytes = held.length ? Buffer.concat([held, piece]) : piece;
     const text = fromUtf8(holdBack(bytes, openUtf8Length(bytes), false));
-    return text ?? fromGbk(holdBack(bytes, openGbkLength(bytes), true));
+    if (text !== undefined) return text;
+    const lastLine = bytes.lastIndexOf('\n') + 1;
+    const open = bytes.subarray(lastLine);
+    const end =
+      fromUtf8(holdBack(open, openUtf8Length(open), false)) ??
+      fromGbk(holdBack(open, openGbkLength(open), true));
+    return fromMixed(bytes.subarray(0, lastLine)) + end;
   };
 
   /** What was still waiting when the output ended. */

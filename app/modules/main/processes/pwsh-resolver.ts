@@ -85,16 +85,28 @@ export function resolvePwshPath(options?: PwshOptions): PwshResolution {
  * Without it Windows PowerShell writes in the console's code page. The encoding has no byte-order mark: the programs
  * behind a pipe would get it in front of their input.
  */
-const UTF8_PROLOGUE = '$OutputEncoding=[Console]::OutputEncoding=[System.Text.UTF8Encoding]::new($false);';
+const UTF8_PROLOGUE = '$OutputEncoding=[Console]::OutputEncoding=[System.Text.UTF8Encoding]::new($false)';
 
-/** The command travels as one argument: no shell stands in between, and PowerShell itself reads its quotes. */
-export const buildPwshArgs = (command = '', _version?: string): string[] => [
-  '-NoLogo',
-  '-NoProfile',
-  '-NonInteractive',
-  '-Command',
-  UTF8_PROLOGUE + command,
-];
+/**
+ * By itself PowerShell ends with 1 for every failure. Windows PowerShell also takes the mere use of a redirected error
+ * stream for one. `exit` would lose tables that are still being printed. The sign in front ends a line that goes on.
+ */
+const EXIT_CODE_EPILOGUE =
+  ';if(!$?){Set-StrictMode -Off;$Host.SetShouldExit($(if($LASTEXITCODE){$LASTEXITCODE}' +
+  "elseif($LASTEXITCODE -eq 0 -and $Error[0].FullyQualifiedErrorId -like 'NativeCommandError*'){0}else{1}))}";
+
+/** PowerShell takes them only at the very beginning. */
+const USING = /^(?:\s*using\s[^\n;]*[;\n])+/i;
+
+/**
+ * The command travels as one argument: no shell stands in between, and PowerShell itself reads its quotes. It has lines
+ * of its own, since errors quote the whole line that they are in.
+ */
+export function buildPwshArgs(command = '', _version?: string): string[] {
+  const [using = ''] = USING.exec(command) ?? [];
+  const lines = [using + UTF8_PROLOGUE, command.slice(using.length), EXIT_CODE_EPILOGUE];
+  return ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', lines.join('\n')];
+}
 
 /** By default Windows runs no scripts, and `npm`, `npx` and the commands that npm installs are scripts to PowerShell. */
 export const ALLOWS_SCRIPTS = { PSExecutionPolicyPreference: 'Bypass' };

@@ -21,6 +21,8 @@ export interface RunOptions {
   stopWhenFull?: boolean;
   /** Ends a child that exceeds a limit; by default with everything that it started. */
   stop?(child: ChildProcess): unknown;
+  /** Doesn't wait for programs that the child leaves behind, even while they print. */
+  endsWithChild?: boolean;
   /** Reads the output as UTF-8 whatever it looks like. */
   utf8?: boolean;
   /** Gets the running child, so that a cancellation can end it. */
@@ -108,7 +110,7 @@ export function runChild(command: string, args: readonly string[], options: RunO
       const seen = sizes.stdout + sizes.stderr;
       const look = () => {
         if (exceeded || finished) return;
-        if (sizes.stdout + sizes.stderr === seen) finish(ending);
+        if (options.endsWithChild || sizes.stdout + sizes.stderr === seen) finish(ending);
         else endWhenSilent(ending);
       };
       // What has come while the program was busy is read before the look.

@@ -28,7 +28,7 @@ export const SHELL_PARAMETERS = {
     run_in_background: {
       type: 'boolean',
       description:
-        '放到后台跑，立刻返回 job_id：用 job_output 看输出，job_list 看所有任务，job_kill 停掉它。下一步要用到结果时保持默认（等它跑完）。',
+        '放到后台跑，立刻返回 job_id：用 job_output 看输出，job_list 看所有任务，job_kill 停掉它。**后台命令由 cmd 解析，不是 PowerShell**：设变量写 set "PORT=3000" && node srv.js，不能用 $env:PORT。下一步要用到结果时保持默认（等它跑完）。',
       default: false,
     },
     docker: {

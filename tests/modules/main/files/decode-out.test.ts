@@ -16,6 +16,11 @@ it.each([
   ['UTF-8', bytes('E4 B8 AD E6 96 87'), '中文'],
   ['UTF-8 with a mark', bytes('EF BB BF 61'), 'a'],
   ['GBK', bytes('D6 D0 CE C4'), '中文'],
+  [
+    'a line of each',
+    Buffer.concat([encode('目录\n 中文\n', 'cp936'), Buffer.from('✅ 完成\n× 失败')]),
+    '目录\n 中文\n✅ 完成\n× 失败',
+  ],
   ['bytes of neither', bytes('41 FF'), 'A\u{FFFD}'],
 ])('decodeOut reads %s', (_name, data, text) => {
   expect(decodeOut(data)).toBe(text);

@@ -37,10 +37,14 @@ it('takes the best PowerShell there is and tells what it looked at', () => {
   expect(findPwsh({ env, configured: ` ${old} ` })).toMatchObject({ path: old, source: 'configured' });
 });
 
-it('hands the command over as one unchanged argument behind the encoding prologue', () => {
+it('hands the command over as one unchanged argument, on lines of its own', () => {
   const args = buildPwshArgs('echo "a  b"; $x');
   expect(args.slice(0, 4)).toEqual(['-NoLogo', '-NoProfile', '-NonInteractive', '-Command']);
-  expect(args.slice(4)).toEqual([expect.stringMatching(/^[^;]+UTF8[^;]+;echo "a {2}b"; \$x$/)]);
+  expect(args.slice(4)).toEqual([
+    expect.stringMatching(/^[^;\n]+UTF8.+\necho "a {2}b"; \$x\n;.+SetShouldExit/),
+  ]);
+  const using = 'using namespace System.IO; using module a\n';
+  expect(buildPwshArgs(`${using}using x`)[4]).toMatch(`${using}$OutputEncoding`);
 });
 
 it.each([

@@ -92,7 +92,8 @@ it.each([
   ['下载\n模型', '', ''],
   ['目录名称无效', 'DIR x', '目标是个文件夹'],
   ['目录名称无效', 'type dirx', ''],
-  ["'rm' is NOT recognized", 'rm', '命令不存在'],
+  ["'rm' is NOT recognized as an internal or external command", 'rm', '命令不存在'],
+  ["The string 'x' was not recognized as a valid DateTime.", '[datetime]"x"', ''],
 ])('translateError(%j, %j)', (text, command, start) => {
   const translation = translateError(text, command);
   if (start) expect(translation).toMatch(new RegExp(`^【这条命令的真实原因】${start}`));

@@ -73,6 +73,12 @@ describe('a background job', () => {
     expect(job.events.at(-1)).toMatchObject({ status: 'killed' });
   });
 
+  it('has programs print in UTF-8', async () => {
+    const job = start('echo $PYTHONIOENCODING $WSL_UTF8');
+    await job.end();
+    expect(job.output()).toEqual(['utf-8 1\n']);
+  });
+
   it('reports a command that could not be started', async () => {
     const job = start('true', { cwd: '/missing' });
     await job.end();

@@ -40,10 +40,10 @@ async function run(params: Partial<Params>, ctx: Partial<ToolContext> = {}, ...a
 
 describe('a foreground command', () => {
   it('gets its text unchanged, knows its own run and answers both outputs', async () => {
-    const command = `printf '%s|' "a  b" '$x' "$VQR_TOOL" "$VQR_TIMEOUT_MS" "$PSExecutionPolicyPreference"; pwd; echo 错误 >&2`;
+    const command = `printf '%s|' "a  b" '$x' "$VQR_TOOL" "$VQR_TIMEOUT_MS" "$PSExecutionPolicyPreference" "$PYTHONIOENCODING"; pwd; echo 错误 >&2`;
     const { children, ...result } = await run({ command, timeout: 7200 });
     expect(result).toMatchObject({ ok: true, exitCode: 0, outcome: 'ok', cwd: home, sandboxDir: '' });
-    expect(result.stdout).toBe(`a  b|$x|exec|1800000|Bypass|${home}\n`);
+    expect(result.stdout).toBe(`a  b|$x|exec|1800000|Bypass|utf-8|${home}\n`);
     expect(result.stderr).toBe('错误\n');
     expect(result).not.toHaveProperty('code');
     expect(children).toHaveLength(1);
@@ -62,6 +62,7 @@ describe('a foreground command', () => {
     ["printf '' > page.html", { success: false, exitCode: 0 }],
     ['echo x > page.html', { success: true, exitCode: 0 }],
     ["printf '\\326\\320\\316\\304'", { success: true, stdout: '中文' }],
+    ["printf '10%%\\r50%%\\r100%%\\r\\ndone'", { success: true, stdout: '100%\r\ndone' }],
   ])('%s', async (command, expected) => {
     expect(await run({ command })).toMatchObject(expected);
   });
@@ -73,17 +74,29 @@ describe('a foreground command', () => {
     );
   });
 
-  it('keeps the first 8 MiB of a long output and answers its tail', async () => {
-    const result = await run({ command: 'yes 一二三四五六七八九十 | head -c 20000000; echo end >&2' });
+  it('keeps the beginning and the end of a flood, and answers its tail', async () => {
+    const result = await run({
+      command: 'echo begin; yes 一二三四五六七八九十 | head -c 20000000; echo end; echo error >&2',
+    });
     const [pointer, ...tail] = result.stdout.split('\n');
-    const file = /全文已落盘\*\*：(.*?)，/.exec(pointer)![1];
+    const file = /开头和结尾已落盘，中间太长没有保留\*\*：(.*?)，/.exec(pointer)![1];
     const text = readFileSync(file, 'utf8');
     rmSync(file);
-    expect(Buffer.byteLength(text)).toBeGreaterThan(8 * 1024 * 1024 - 3);
-    expect(Buffer.byteLength(text)).toBeLessThan(9 * 1024 * 1024);
+    const missing = Number(/\n…（中间 (\d+) 字节太多，没有保留）…\n/.exec(text)?.[1]);
+    expect(Math.abs(20_000_010 - missing - Buffer.byteLength(text))).toBeLessThan(100);
+    expect(Buffer.byteLength(text)).toBeGreaterThan(8 * 1024 * 1024 - 100);
+    expect(Buffer.byteLength(text)).toBeLessThan(8.2 * 1024 * 1024);
+    expect(text).toMatch(/^begin\n一二/);
     expect(text.endsWith(tail.join('\n'))).toBe(true);
+    expect(tail.at(-2)).toMatch(/end$/);
     expect(text).not.toContain('�');
-    expect(result.stderr).toBe('end\n');
+    expect(result.stderr).toBe('error\n');
+  });
+
+  it('does not wait for a server that it leaves behind, even while that prints', async () => {
+    const result = await run({ command: '(while :; do echo up; sleep 0.1; done) & echo $!', timeout: 60 });
+    process.kill(Number.parseInt(result.stdout.replace(/^(up\n)+/, ''), 10));
+    expect(result).toMatchObject({ success: true, exitCode: 0 });
   });
 
   it('is no success when it could not even be started', async () => {

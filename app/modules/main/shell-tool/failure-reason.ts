@@ -1,0 +1,87 @@
+// Finds the line of a failed command's output that names the real error.
+
+/** What programs print around an error. */
+const NOISE: readonly RegExp[] = [
+  // Python
+  /^\s*(?:File ".*", line \d|\^+$|During handling of the above exception|Traceback)/,
+  // Node.js and .NET
+  /^\s+at \S/,
+  /^(?:Require stack:$|\(Use `node --trace)/,
+  // git
+  /^(?:Use '--' to separate paths from revisions|'git <command> )/,
+  // PowerShell 7
+  /^Check the spelling of the name/,
+];
+
+/** A program may print all that it knows in one line. */
+const LAST_LINE_CAP = 1000;
+
+/** From the end: a long output has millions of lines. */
+function* linesFromEnd(text: string): Generator<string> {
+  for (let end = text.length; end > 0; ) {
+    const start = text.lastIndexOf('\n', end - 1) + 1;
+    yield text.slice(start, Math.min(end, start + LAST_LINE_CAP)).trimEnd();
+    end = start - 1;
+  }
+}
+
+/** Between the stack of an error and its own version Node.js prints the error's fields. */
+const NODE_VERSION = /^Node\.js v\d/;
+const FIELD = /^(?:\s|\}|- )/;
+
+/** npm names the reason first and then gives advice. */
+const NPM = /^npm (?:ERR!|error)/;
+const NPM_DETAIL = /^npm \S+(?:$| (?:code|syscall|path|errno|A complete log of this run) )/;
+
+export function _lastMeaningfulLine(text: string): string {
+  const reason = reasonOfWindowsPowerShell(text);
+  if (reason) return reason;
+  let isOfNode = false;
+  let ofNpm = '';
+  for (const line of linesFromEnd(text)) {
+    if (NPM.test(line)) {
+      if (!NPM_DETAIL.test(line)) ofNpm = line;
+    } else if (ofNpm) {
+      break;
+    } else if (NODE_VERSION.test(line)) {
+      isOfNode = true;
+    } else if (line && !NOISE.some(noise => noise.test(line)) && !(isOfNode && FIELD.test(line))) {
+      // PowerShell 7 draws a margin.
+      return line.trim().replace(/^\| /, '');
+    }
+  }
+  return ofNpm;
+}
+
+/** The last line of an error, which may be broken in two. */
+const ERROR_ID = /\n +\+ FullyQualifiedErrorId : .*(?:\n {3}\S.*)?\s*$/;
+/** Longer than any such error. */
+const ERROR_LENGTH = 8000;
+const ERROR_LINES = 5;
+
+/**
+ * Windows PowerShell prints the reason, its place, the command and two lines of codes, with long lines broken; of an
+ * error of grammar it prints the reason behind the command.
+ */
+function reasonOfWindowsPowerShell(text: string): string {
+  const end = text.slice(-ERROR_LENGTH).replaceAll('\r', '');
+  const id = end.lastIndexOf('\n', end.lastIndexOf('+ FullyQualifiedErrorId'));
+  if (id < 0 || !ERROR_ID.test(end.slice(id))) return '';
+  const lines = end.slice(0, id).split('\n');
+  while (/^\s/.test(lines.at(-1) ?? '')) lines.pop();
+  if (/^\+ *~/.test(lines.at(-1) ?? '')) {
+    lines.pop();
+    while (lines.length > 0 && !lines.pop()!.startsWith('+ '));
+    lines.pop();
+  }
+  const reason: string[] = [];
+  while (reason.length < ERROR_LINES && /^[^\s+]/.test(lines.at(-1) ?? '')) {
+    const line = lines.pop()!;
+    reason.unshift(line.trimEnd());
+    if (/^\S+ : /.test(line)) break;
+  }
+  // Chinese has no blanks between words.
+  return reason
+    .reduce((before, line) => before + (/[^ -~]$/.test(before) || /^[^ -~]/.test(line) ? '' : ' ') + line, '')
+    .trim();
+}

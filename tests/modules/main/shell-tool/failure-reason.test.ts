@@ -1,0 +1,121 @@
+import { expect, it } from 'vitest';
+import { _diagExecError } from '../../../../app/modules/main/shell-tool/failure-diagnosis';
+import { _lastMeaningfulLine } from '../../../../app/modules/main/shell-tool/failure-reason';
+
+const NODE = `node:internal/modules/cjs/loader:1210
+  throw err;
+  ^
+
+Error: Cannot find module './lib'
+Require stack:
+- C:\\work\\a.js
+    at Module._resolveFilename (node:internal/modules/cjs/loader:1207:15)
+    at node:internal/main/run_main_module:23:47 {
+  code: 'MODULE_NOT_FOUND',
+  requireStack: [ 'C:\\work\\a.js' ]
+}
+
+Node.js v20.20.2
+`;
+
+const NPM = `npm error code E404
+npm error 404 Not Found - GET https://registry.npmjs.org/nosuch
+npm error 404
+npm error 404 Note that you can also install from a
+npm error 404 tarball, folder, http url, or git url.
+npm error A complete log of this run can be found in: C:\\npm-cache\\_logs\\2026-01-01T00_00_00_000Z-debug-0.log
+`;
+
+const POWERSHELL_7 = `gti: \x20
+Line |
+   2 |  gti status
+     |  ~~~
+     | The term 'gti' is not recognized as a name of a cmdlet, function, script file, or executable program.
+Check the spelling of the name, or if a path was included, verify that the path is correct and try again.
+`;
+
+/** As Windows PowerShell breaks its lines, and ends them with a blank one. */
+const ENGLISH = `Get-Item : Cannot find path 'C:\\work\\a folder\\with a long name\\nosuch.txt' because it does not
+exist.
+At line:2 char:1
++ Get-Item nosuch.txt
++ ~~~~~~~~~~~~~~~~~~~
+    + CategoryInfo          : ObjectNotFound: (C:\\work\\a folde...me\\nosuch.txt:String) [Get-Item], ItemNotFoundExce
+   ption
+    + FullyQualifiedErrorId : PathNotFound,Microsoft.PowerShell.Commands.GetItemCommand
+ 
+`;
+
+const CHINESE = `gti : 无法将“gti”项识别为 cmdlet、函数、脚本文件或可运行程序的名称。请检查名称的拼写，如
+果包括路径，请确保路径正确，然后再试一次。
+所在位置 行:2 字符: 1
++ gti status 中文中文中文中文中文中文中文中文中文中文中文中文中文中文中文中
+文中文 ...
++ ~~~
+    + CategoryInfo          : ObjectNotFound: (gti:String) [], CommandNotFoundException
+    + FullyQualifiedErrorId : CommandNotFoundException
+ 
+`;
+
+const CHINESE_GRAMMAR = `所在位置 行:2 字符: 4
++ ls && dir
++    ~~
+标记“&&”不是此版本中的有效语句分隔符。
+    + CategoryInfo          : ParserError: (:) [], ParentContainsErrorRecordException
+    + FullyQualifiedErrorId : InvalidEndOfLine
+ 
+`;
+
+const DENIED = (reason: string) => `Set-Content : ${reason}
+At line:2 char:1
++ Set-Content C:\\Windows\\a.txt x
++ ~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~
+    + CategoryInfo          : PermissionDenied: (C:\\Windows\\a.txt:String) [Set-Content], UnauthorizedAccessException
+    + FullyQualifiedErrorId : GetContentWriterUnauthorizedAccessError,Microsoft.PowerShell.Commands.SetContentCommand
+`;
+
+it.each([
+  ['Node.js', NODE, "Error: Cannot find module './lib'", ''],
+  ['npm', NPM, 'npm error 404 Not Found - GET https://registry.npmjs.org/nosuch', ''],
+  [
+    'PowerShell 7',
+    POWERSHELL_7,
+    "The term 'gti' is not recognized as a name of a cmdlet, function, script file, or executable program.",
+    '命令不存在',
+  ],
+  [
+    'Windows PowerShell',
+    ENGLISH,
+    "Get-Item : Cannot find path 'C:\\work\\a folder\\with a long name\\nosuch.txt' because it does not exist.",
+    '路径或文件不存在',
+  ],
+  [
+    'Windows PowerShell in Chinese',
+    CHINESE,
+    'gti : 无法将“gti”项识别为 cmdlet、函数、脚本文件或可运行程序的名称。请检查名称的拼写，如果包括路径，请确保路径正确，然后再试一次。',
+    '命令不存在',
+  ],
+  [
+    'its grammar',
+    CHINESE_GRAMMAR,
+    '标记“&&”不是此版本中的有效语句分隔符。',
+    '这台电脑的 PowerShell 是 5.1，不认识 && 和 ||',
+  ],
+  [
+    'a refused access',
+    DENIED("Access to the path 'C:\\Windows\\a.txt' is denied."),
+    "Set-Content : Access to the path 'C:\\Windows\\a.txt' is denied.",
+    '权限不足',
+  ],
+  [
+    'a refused access in Chinese',
+    DENIED('对路径“C:\\Windows\\a.txt”的访问被拒绝。'),
+    'Set-Content : 对路径“C:\\Windows\\a.txt”的访问被拒绝。',
+    '权限不足',
+  ],
+])('finds the reason and the cause in an error of %s', (_name, output, reason, cause) => {
+  expect(_lastMeaningfulLine(output.replaceAll('\n', '\r\n'))).toBe(reason);
+  const diagnosis = _diagExecError('command', '', output, 1);
+  if (cause) expect(diagnosis).toMatch(`【失败诊断】${cause}`);
+  else expect(diagnosis).toBe('');
+});
