@@ -30,6 +30,8 @@ MODEL_ID = "FunAudioLLM/Fun-CosyVoice3-0.5B-2512"
 PACKAGES = ["torch", "torchaudio", "numpy", "onnxruntime", "transformers", "librosa", "soundfile", "whisper"]
 PACKAGES += ["hyperpyyaml", "omegaconf", "inflect", "wetext", "x_transformers", "modelscope"]
 SUBMODULE = "third_party/Matcha-TTS"
+# What the engine loads only when it begins to speak.
+SPEAKING_MODULES = ["cosyvoice.flow.flow_matching", "cosyvoice.dataset.processor"]
 
 NAME = re.compile(r"[A-Za-z0-9_\u4e00-\u9fa5-]{1,40}")
 REFERENCE = "ref_16k.wav"
@@ -135,6 +137,8 @@ def missing_model_files():
 def unloadable():
     try:
         load_engine()
+        for module in SPEAKING_MODULES:
+            importlib.import_module(module)
     except ModuleNotFoundError as error:
         return [error.name]
     except Exception as error:

@@ -108,15 +108,16 @@ async function downloadModel(tell: Tell): Promise<{ isDone: boolean; error: stri
   return download();
 }
 
-/** Answers what the engine lacks, or nothing. */
-async function verifyDeeply(): Promise<string> {
+/** Answers what the engine lacks, or nothing. A repair does without the model. */
+async function verifyDeeply(needsModel = true): Promise<string> {
   const { ready, summary } = await _runCosyEngine(['verify', '--deep'], 1.5 * MINUTE_MS);
-  if (ready === true) return '';
   const {
     missing_pkgs = [],
     missing_files = [],
     missing_submodules = [],
-  } = (summary ?? {}) as Record<string, string[]>;
+    pip_ok = false,
+  } = (summary ?? {}) as Record<string, string[]> & { pip_ok?: boolean };
+  if (ready === true || (pip_ok && !needsModel)) return '';
   return `verify 未通过：缺包=${missing_pkgs} 缺文件=${missing_files} 缺子模块=${missing_submodules}`;
 }
 
@@ -127,9 +128,10 @@ export const repairCosyVoice = (cardId: string, tell: Tell) =>
     writeLog('信息', TAG, '一键补装 CosyVoice 3 推理代码（不动模型）...');
     say('venv + 模型不动，只补 git clone 官方仓库 + 装 requirements.txt + 卸假包');
     const result = await _cosyInstallOfficialSource(say);
-    if (!result.success) {
-      writeLog('警告', TAG, `CosyVoice 3 一键补装失败: ${result.error}`);
-      return result;
+    const error = result.success ? await verifyDeeply(false) : result.error;
+    if (error) {
+      writeLog('警告', TAG, `CosyVoice 3 一键补装失败: ${error}`);
+      return { success: false, error };
     }
     writeLog('信息', TAG, 'CosyVoice 3 一键补装完成，推理代码就绪');
     return { success: true, error: '', installDir: _cosyVenvBase() };

@@ -1,10 +1,21 @@
 // Runs the voice-cloning engine: each operation is a process of its own that answers with one JSON record.
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import type { EngineReply } from '../../../channels/media';
 import { attempt } from '../../../common/attempt';
 import { _cosyEngineScript, _cosyVenvPython, cosySource } from '../environment/voice-engine';
-import { type PythonRun, runPython } from '../processes/env-py';
+import { getPythonScriptsDir, type PythonRun, runPython } from '../processes/env-py';
 import type { RunOptions } from '../processes/run-child';
+
+/**
+ * Versions that pip keeps to, also where it builds a package: older releases heed the one variable there, newer ones the
+ * other. An address, since pip takes a path with a space for two.
+ */
+function pipConstraints() {
+  const { href } = pathToFileURL(join(getPythonScriptsDir(), 'cosyvoice-constraints.txt'));
+  return { PIP_CONSTRAINT: href, PIP_BUILD_CONSTRAINT: href };
+}
 
 /** The engine's own Python, for package work too. `onData` sees every piece of output as raw bytes. */
 export async function _spawnVenvPy(
@@ -17,7 +28,12 @@ export async function _spawnVenvPy(
     return { code: -1, out: '', err: 'venv python 不存在（请先到环境面板安装 CosyVoice 3）' };
   }
   return runPython(python, args, {
-    env: { PYTHONUNBUFFERED: '1', PYTHONIOENCODING: 'utf-8', COSYVOICE_SRC: cosySource() },
+    env: {
+      PYTHONUNBUFFERED: '1',
+      PYTHONIOENCODING: 'utf-8',
+      COSYVOICE_SRC: cosySource(),
+      ...pipConstraints(),
+    },
     timeoutMs: timeoutMs || 15_000,
     onData,
   });

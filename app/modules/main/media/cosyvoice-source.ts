@@ -32,7 +32,7 @@ export const PIP_INSTALL = ['-m', 'pip', 'install', ...PIP];
 
 /** Of the engine's own list: what it doesn't need to speak, what must be compiled, and what is installed apart. */
 const LEFT_OUT =
-  /^$|^(grpcio(-tools)?|wetext|matplotlib|torch|torchaudio)\s*==|^(fastapi|gradio|uvicorn|tensorboard|lightning|deepspeed|tensorrt-cu12)/i;
+  /^$|^(grpcio(-tools)?|wetext|matplotlib|pyworld|torch|torchaudio)\s*==|^(fastapi|gradio|uvicorn|tensorboard|lightning|deepspeed|tensorrt-cu12)/i;
 
 /** What it needs to speak, in versions that go together. */
 const SPEAKING_PACKAGES = [
@@ -57,6 +57,8 @@ const SPEAKING_PACKAGES = [
   'omegaconf',
   'HyperPyYAML',
   'modelscope',
+  'lightning==2.2.4',
+  'setuptools',
 ];
 
 /** The first NVIDIA driver that PyTorch's build for graphics cards runs with. */

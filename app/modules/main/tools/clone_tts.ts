@@ -65,7 +65,7 @@ export default defineTool({
       ...(emotion?.trim() && { instruct_text: emotion.trim() }),
       ...(speed != null && { speed: Math.min(2, Math.max(0.5, speed)) }),
     };
-    const reply = await needVideoOp('CosyVoice 克隆音色配音失败', request, SPEAK_MS, ctx);
+    const reply = await needVideoOp('CosyVoice 克隆音色配音失败', request, SPEAK_MS, ctx, 'clone_tts');
     return { success: true, ...soundIn(reply), voice: request.voice, text };
   },
 });

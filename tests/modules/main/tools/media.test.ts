@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { ProgressEvent, ToolResult } from '../../../../app/common/tool-types';
+import type { ProgressEvent, ToolContext, ToolResult } from '../../../../app/common/tool-types';
 import { getDepsBase } from '../../../../app/modules/main/data/vqr-root';
 import { shutdown, start } from '../../../../app/modules/main/processes/py_bridge';
 import cloneTool from '../../../../app/modules/main/tools/clone_tts';
@@ -25,7 +25,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', li
   if (args.text === 'refused') return say({ id, ok: true, data: { success: false, error: '没有网络' } });
   if (args.text === 'silent') return say({ id, ok: true, data: null });
   if (args.text === 'crash') return say({ id, ok: false, error: 'FFmpeg 崩溃' });
-  if (args.op === 'wait') return;
+  if ([args.op, args.text].includes('wait')) return;
   say({ id, ok: true, data: { success: true, path: '/spoken.mp3', asked: args } });
 });`;
 
@@ -99,22 +99,25 @@ describe('video', () => {
     ).toBeUndefined();
     expect(await problem({ op: 'compress' })).toBeUndefined();
   });
+});
 
-  it('keeps its step alive, and ends at a cancel', async () => {
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-    let isCancelled = false;
-    const progress = vi.fn();
-    const work = videoTool.run({ op: 'wait' }, { progress, isCancelled: () => isCancelled });
-    await vi.waitFor(() => {
-      vi.advanceTimersByTime(60_000);
-      expect(progress).toHaveBeenCalledWith(expect.objectContaining({ phase: 'heartbeat' }));
-    });
-    isCancelled = true;
-    vi.advanceTimersByTime(1000);
-    expect(messageIn(await work)).toBe('已取消');
-    await vi.waitFor(() => expect(lastRequest().cmd).toBe('cancel'));
-    vi.useRealTimers();
+it.each<[string, (ctx: Partial<ToolContext>) => Promise<ToolResult>]>([
+  ['video', ctx => videoTool.run({ op: 'wait' }, ctx)],
+  ['clone_tts', ctx => cloneTool.run({ text: 'wait', voice: 'anna' }, ctx)],
+])('%s keeps its step alive, and ends at a cancel', async (tool, run) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  let isCancelled = false;
+  const progress = vi.fn();
+  const work = run({ progress, isCancelled: () => isCancelled });
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(60_000);
+    expect(progress).toHaveBeenCalledWith(expect.objectContaining({ tool, phase: 'heartbeat' }));
   });
+  isCancelled = true;
+  vi.advanceTimersByTime(1000);
+  expect(messageIn(await work)).toBe('已取消');
+  await vi.waitFor(() => expect(lastRequest().cmd).toBe('cancel'));
+  vi.useRealTimers();
 });
 
 describe('voices', () => {

@@ -8,7 +8,8 @@ class AutoModel:
     sample_rate = 24000
 
     def __init__(self, model_dir):
-        pass
+        import cosyvoice.dataset.processor
+        import cosyvoice.flow.flow_matching
 
     def inference_zero_shot(self, text, prompt, reference, stream, speed):
         Path(reference).with_name("told.txt").write_text(prompt, encoding="utf-8")
