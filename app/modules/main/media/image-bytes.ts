@@ -1,6 +1,5 @@
 // What the vision model accepts as a picture: the type is read from the bytes, and large pictures are made smaller
 // before they leave the machine.
-import { extname } from 'node:path';
 import type { Sharp } from 'sharp';
 
 export const ACCEPTED_MIME: ReadonlySet<string> = new Set([
@@ -123,17 +122,6 @@ export async function encodeForModel(bytes: Buffer, _declaredMime?: string): Pro
   } catch {
     return unchanged;
   }
-}
-
-/** A file's picture as tools answer it. Its name tells the type only where the bytes don't. */
-export async function pictureForModel(
-  bytes: Buffer,
-  name: string,
-): Promise<{ base64: string; mime: string }> {
-  const picture = await encodeForModel(bytes);
-  if (picture) return { base64: picture.base64, mime: picture.mime };
-  const extension = extname(name).slice(1).toLowerCase();
-  return { base64: bytes.toString('base64'), mime: `image/${extension === 'jpg' ? 'jpeg' : extension}` };
 }
 
 function fitted(picture: Sharp, width: number, height: number): Sharp {

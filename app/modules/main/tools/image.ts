@@ -1,12 +1,9 @@
 // The tool that shows the vision model a picture from a file or from the web.
-import { readFile } from 'node:fs/promises';
-import { extname } from 'node:path';
-import { pictureForModel } from '../media/image-bytes';
+import { MAX_PICTURE_BYTES, pictureForModel, readPicture, tooLarge } from '../media/picture-for-model';
 import { placeForReading } from '../permissions/resolve-write-path';
 import { defineTool } from './tool-sdk';
 
 const SILENCE_MS = 15_000;
-const MAX_BYTES = 64 * 1024 * 1024;
 
 export default defineTool({
   name: 'image',
@@ -32,14 +29,13 @@ export default defineTool({
   },
   async run({ path, url }, ctx) {
     if (url) {
-      const address = new URL(url);
-      const bytes = await download(address);
-      const name = extname(address.pathname) ? address.pathname : 'picture.png';
-      return { success: true, ...(await pictureForModel(bytes, name)), size: bytes.length };
+      const bytes = await download(new URL(url));
+      return { success: true, ...(await pictureForModel(bytes, url)), size: bytes.length };
     }
     if (!path) throw new Error('缺少 path 或 url 参数');
-    const bytes = await readFile(placeForReading(path, {}, ctx?.workspaceDir));
-    const picture = await pictureForModel(bytes, path);
+    const place = placeForReading(path, {}, ctx?.workspaceDir);
+    const bytes = await readPicture(place);
+    const picture = await pictureForModel(bytes, place);
     return { success: true, ...picture, size: bytes.length, ...(await sizeOf(bytes)) };
   },
 });
@@ -67,7 +63,7 @@ async function download(address: URL): Promise<Buffer> {
     for await (const piece of response.body ?? []) {
       silence.refresh();
       size += piece.length;
-      if (size > MAX_BYTES) throw new Error(`图片太大（超过 ${MAX_BYTES / 1024 / 1024} MB）`);
+      if (size > MAX_PICTURE_BYTES) throw tooLarge(address.href);
       pieces.push(piece);
     }
     return Buffer.concat(pieces);

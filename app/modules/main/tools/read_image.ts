@@ -1,8 +1,9 @@
 // The tool that shows the vision model an image file, and sends it elsewhere for any other file.
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { messageOf } from '../../../common/error-text';
-import { ACCEPTED_MIME, IMAGE_EXTS, pictureForModel, sniffImageMime } from '../media/image-bytes';
+import { IMAGE_EXTS } from '../media/image-bytes';
+import { pictureForModel, readPicture } from '../media/picture-for-model';
 import { pathOf, placeForReading } from '../permissions/resolve-write-path';
 import { defineTool } from './tool-sdk';
 import { ZID_TOOL_DESCRIPTIONS } from './zid-tool-descriptions';
@@ -34,26 +35,18 @@ export default defineTool({
     if (!status) return fail(`找不到这个文件：「${path}」——请先用 ls 或 glob 确认真实路径（不要凭空猜路径）`);
     if (!status.isFile()) return fail(`「${path}」不是一个文件（可能是目录）——要看目录里有什么请用 ls`);
     const extension = extname(path).toLowerCase();
-    if (extension && !IMAGE_EXTS.includes(extension)) return fail(noPicture(path, extension));
-
-    let bytes: Buffer;
+    // Saved screenshots have none.
+    if (extension && !IMAGE_EXTS.includes(extension)) {
+      return fail(
+        `「${path}」不是图片（扩展名 ${extension}）。本工具只认 .jpg / .jpeg / .png / .gif / .webp；看文本文件请用 \`read\`（它能自动识别 UTF-8/GBK）。`,
+      );
+    }
     try {
-      bytes = await readFile(place);
+      const bytes = await readPicture(place);
+      const picture = await pictureForModel(bytes, place);
+      return { success: true, type: 'image', ...picture, path, bytes: bytes.length };
     } catch (error) {
       return fail(`读取图片失败：${messageOf(error, '未知错误')}`);
     }
-    // Saved screenshots have no extension.
-    if (!extension && !ACCEPTED_MIME.has(sniffImageMime(bytes))) return fail(noPicture(path, '（无）'));
-    if (bytes.length === 0) return fail(`「${path}」是个空文件（0 字节）——不可能是有效图片`);
-    return {
-      success: true,
-      type: 'image',
-      ...(await pictureForModel(bytes, path)),
-      path,
-      bytes: bytes.length,
-    };
   },
 });
-
-const noPicture = (path: string, extension: string) =>
-  `「${path}」不是图片（扩展名 ${extension}）。本工具只认 .jpg / .jpeg / .png / .gif / .webp；看文本文件请用 \`read\`（它能自动识别 UTF-8/GBK）。`;

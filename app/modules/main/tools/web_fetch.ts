@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { bodyOf, getReply, redirectOf } from '../../../common/get-reply';
 import { onThread } from '../../../common/on-thread';
+import { downloadOf, HEAD_BYTES, kindOfBinary, refusalOf } from '../media/not-text';
 import { BROWSER_NAME } from '../web/browser-name';
 import { readPage } from '../web/page-text';
 import { defineTool } from './tool-sdk';
@@ -65,21 +66,29 @@ export default defineTool({
         continue;
       }
 
+      const binary = target ? undefined : kindOfBinary(body.subarray(0, HEAD_BYTES));
+      if (binary) throw refusalOf(binary, address, '不是网页');
       const page = await onThread(require.resolve('../web/page-text'), readPage, body, reply.type);
       if (target) {
         tell('done', { url, status });
         return leadsAway(target, status, page.title, body.length);
       }
+      const truncated = page.text.length > MAX_CHARACTERS;
+      const content = truncated ? `${page.text.slice(0, MAX_CHARACTERS)}\n\n... (截断至50KB)` : page.text;
+      const hint = truncated
+        ? `要看其余部分，请先${downloadOf(address, 'page.txt')}，再用 read 分段读。`
+        : '';
       if (!page.isHtml) {
         tell('done', { url, size: page.size });
-        return { success: true, status, content: page.text };
+        return { success: true, status, content, truncated, hint };
       }
-      const content = shortened(page.text);
       tell('done', { url, title: page.title, size: content.length });
       return {
         success: true,
         status,
         content,
+        truncated,
+        hint,
         title: page.title,
         format: 'text/extracted',
         originalSize: page.size,
@@ -107,7 +116,7 @@ async function fetchOnce(url: string, allowInsecure: boolean): Promise<Reply> {
   let size = 0;
   for await (const piece of bodyOf(reply)) {
     size += piece.length;
-    if (size > MAX_BYTES) throw new Error('响应过大（超过 5MB）');
+    if (size > MAX_BYTES) throw new Error(`响应过大（超过 5MB）——请${downloadOf(url, 'download')}`);
     pieces.push(piece);
   }
   return {
@@ -123,9 +132,6 @@ function isSameHost(url: string, target: string): boolean {
   const [one, other] = [url, target].map(text => attempt(() => new URL(text)));
   return Boolean(one && other && one.hostname === other.hostname && one.port === other.port);
 }
-
-const shortened = (text: string) =>
-  text.length > MAX_CHARACTERS ? `${text.slice(0, MAX_CHARACTERS)}\n\n... (截断至50KB)` : text;
 
 const stopped = (note: string) => ({ success: false, status: 0, content: '', note });
 

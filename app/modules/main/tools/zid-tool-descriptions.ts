@@ -3,7 +3,7 @@
 
 /** The standard tools, those that the cloud service provides among them. */
 export const ZID_TOOL_DESCRIPTIONS = {
-  read: 'Read a UTF-8 text file and return line-numbered content.',
+  read: 'Read a text file and return its content as it is, without line numbers. UTF-8, GBK and UTF-16 are recognised.',
   write: 'Create or fully replace a UTF-8 text file.',
   edit: 'Edit an existing UTF-8 text file by replacing literal text.',
   read_image:

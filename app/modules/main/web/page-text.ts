@@ -64,6 +64,8 @@ export function _htmlToText(page: string): string {
   }
   text = replaceAt(text, between(text, '<!--', '-->'));
   text = text
+    // Their closing tags may be left out.
+    .replace(/<t[dh](?=[\s>])/gi, '\t$&')
     .replace(/<br\s*\/?>/gi, '\n')
     .replace(/<\/(?:p|h[1-6])\s*>/gi, '\n\n')
     .replace(/<\/(?:li|tr|div)\s*>/gi, '\n');

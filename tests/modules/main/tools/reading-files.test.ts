@@ -85,13 +85,42 @@ describe('read', () => {
       .jpeg()
       .toBuffer();
     put('photo.PNG', jpeg);
-    put('text.png', 'text');
     expect(await run('read', { path: 'photo.PNG', offset: 1 })).toMatchObject({
       type: 'image',
       base64: jpeg.toString('base64'),
       mime: 'image/jpeg',
     });
-    expect(await run('read', { path: 'text.png' })).toMatchObject({ base64: 'dGV4dA==', mime: 'image/png' });
+  });
+
+  it.each([
+    [
+      'report.pdf',
+      '%PDF-1.7\n',
+      /report\.pdf」是一份 PDF 文档，不是文本——请用 pwsh .*markitdown '.*report\.pdf'/,
+    ],
+    ['scan', 'II*\0', /TIFF 图片.*ocr/],
+    ['photo', '\0\0\0 ftypheic', /HEIC/],
+    ['song', 'ID3\x03\0', /音频或视频.*transcribe/],
+    ['program', 'MZ\0', /二进制文件/],
+  ])('says of %s what it is', async (name, bytes, message) => {
+    put(name, Buffer.from(bytes, 'latin1'));
+    for (const part of [{}, { limit: 1 }]) {
+      expect((await run('read', { path: name, ...part })).summary).toMatch(message);
+    }
+  });
+
+  it('takes a text for a text, whatever it begins with', async () => {
+    for (const text of [
+      'BM is a mark',
+      'ID3 tags',
+      'GIF or PNG?',
+      '\u{FEFF}a',
+      `${'a line\n'.repeat(9)}\0`,
+    ]) {
+      const bytes = Buffer.from(text, text.startsWith('\u{FEFF}') ? 'utf16le' : 'utf8');
+      put('notes', bytes);
+      expect((await run('read', { path: 'notes' }))['content']).toBe(text.replace('\u{FEFF}', ''));
+    }
   });
 
   it('takes a folder of the call before the workspace', async () => {

@@ -79,7 +79,7 @@ const silence =
     limited.get(ms)?.emit('timeout');
 
 describe('web_fetch', () => {
-  it('fetches a page as text and anything else whole', async () => {
+  it('fetches a page as text, and other texts as they are', async () => {
     answers['/page'] = (reply, { headers }) => {
       expect(headers).toMatchObject({ 'user-agent': expect.stringContaining('Chrome/120') });
       reply.writeHead(404).end('<html><title>Lost</title><p>gone</p>');
@@ -99,10 +99,9 @@ describe('web_fetch', () => {
       { ...stamp, phase: 'done', url: `${site}/page`, title: 'Lost', size: 8 },
     ]);
 
-    const json = JSON.stringify('x'.repeat(3_000_000));
-    answers['/data'] = send(json);
+    answers['/data'] = send('{"a": 1}');
     const data = await run('web_fetch', { url: `${site}/data` });
-    expect([data['content'] === json, data['format']]).toEqual([true, undefined]);
+    expect([data['content'], data['format'], data.truncated]).toEqual(['{"a": 1}', undefined, false]);
   });
 
   it('reads what a server packs without being asked, and refuses what would become endless', async () => {
@@ -117,7 +116,23 @@ describe('web_fetch', () => {
     }
   });
 
-  it('cuts long pages and refuses endless ones', async () => {
+  it('keeps the cells of a table apart', async () => {
+    answers['/prices'] = send(
+      '<html><table><tr><th>no. 1<td>16.67 €</td></tr><tr><td>no. 2</td><td>3 €</td>',
+    );
+    const { content } = await run('web_fetch', { url: `${site}/prices` });
+    expect(content).toBe('no. 1\t16.67 €\nno. 2\t3 €');
+  });
+
+  it('says what it fetched instead of a text, and how to get at it', async () => {
+    answers['/a%20b.pdf'] = send('%PDF-1.7\n');
+    const { summary } = await run('web_fetch', { url: `${site}/a%20b.pdf` });
+    expect(summary).toContain(
+      `是一份 PDF 文档，不是网页——请先用 pwsh 下载：\`Invoke-WebRequest -UseBasicParsing '${site}/a%20b.pdf' -OutFile 'a%20b.pdf'\`，再用 pwsh 读出文字：\`python -m markitdown 'a%20b.pdf'\``,
+    );
+  });
+
+  it('cuts long texts and refuses endless ones', async () => {
     answers['/50000'] = send(`<html>${'x'.repeat(50_000)}`);
     answers['/50001'] = send(`<html>${'x'.repeat(50_001)}`);
     answers['/full'] = send(Buffer.alloc(5_242_880, 'x'));
@@ -125,12 +140,15 @@ describe('web_fetch', () => {
     expect(await run('web_fetch', { url: `${site}/50000` })).toMatchObject({ extractedSize: 50_000 });
     const cut = await run('web_fetch', { url: `${site}/50001` });
     expect(cut).toMatchObject({
+      truncated: true,
+      hint: expect.stringContaining('Invoke-WebRequest'),
       extractedSize: 50_015,
       content: expect.stringMatching(/x\n\n\.\.\. \(截断至50KB\)$/),
     });
-    expect(await run('web_fetch', { url: `${site}/full` })).toMatchObject({ success: true });
+    const full = await run('web_fetch', { url: `${site}/full` });
+    expect([full.truncated, (full['content'] as string).length]).toEqual([true, 50_015]);
     const refused = await run('web_fetch', { url: `${site}/more` });
-    expect(refused.summary).toBe('执行失败：响应过大（超过 5MB）');
+    expect(refused.summary).toMatch(/^执行失败：响应过大（超过 5MB）——请用 pwsh 下载/);
   });
 
   it('follows redirects on the same host, five at most and none twice', async () => {
