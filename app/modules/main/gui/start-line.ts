@@ -32,7 +32,7 @@ export const KNOWN_APPS: ReadonlyMap<string, string> = new Map([
   ['slack', 'start slack:'],
 ]);
 
-const ADDRESS = /^(https?:\/\/|www\.)/i;
+export const isAddress = (app: string): boolean => /^(https?:\/\/|www\.)/i.test(app);
 const FILE = /[\\/]|\.exe$/;
 
 export interface StartLine {
@@ -43,8 +43,8 @@ export interface StartLine {
 }
 
 export function startLine(app: string, args: string): StartLine {
-  const known = ADDRESS.test(app) ? undefined : KNOWN_APPS.get(app.toLowerCase());
-  const isFile = !known && (ADDRESS.test(app) || FILE.test(app));
+  const known = isAddress(app) ? undefined : KNOWN_APPS.get(app.toLowerCase());
+  const isFile = !known && (isAddress(app) || FILE.test(app));
   const start = known ?? (isFile ? `start "" "${app}"` : `start ${app}`);
   const line = args ? `${start} ${args}` : start;
   const [file, open] = isFile ? [app, args] : ['', line];

@@ -82,6 +82,8 @@ function list() {
   if (records.length === 0) {
     return {
       action: 'list',
+      success: false,
+      error_code: 'ENUM_FAILED',
       count: 0,
       windows: [],
       result: '未枚举到任何可见窗口（PowerShell 执行可能失败）',

@@ -1,19 +1,13 @@
 // The tool that starts a program, opens a file or a web address, and looks whether its process appears.
-import { sleep } from '../../../common/sleep';
+import { lookOutFor } from '../gui/launched';
 import { refusal } from '../gui/refusal';
 import { startLine } from '../gui/start-line';
-import { listProcesses } from '../gui/window-actions';
-import { type ModelWindow, resolveTargetWindow, toModelWindow } from '../gui/window-target';
+import type { ModelWindow } from '../gui/window-target';
 import { type ChildRun, runChild } from '../processes/run-child';
 import { defineTool } from './tool-sdk';
 
 const START_MS = 5000;
 const LONG_START_MS = 60_000;
-
-const LOOKS = 3;
-const LOOK_PAUSE_MS = 1200;
-const LOOK_MS = 4000;
-const PROBE_LENGTH = 6;
 
 export default defineTool({
   name: 'workspace_launch',
@@ -54,6 +48,7 @@ export default defineTool({
         'workspace_launch 只启动一个程序：引号外不能有 & | < > ^，路径和网址里不能有双引号或换行。要执行命令请用 exec。',
       );
     }
+    const appearance = lookOutFor(app);
     const run = await runChild('cmd', ['/d', '/e:on', '/v:off', '/s', '/c', `"${safe}"`], {
       verbatim: true,
       timeoutMs: params.wait ? LONG_START_MS : START_MS,
@@ -61,50 +56,39 @@ export default defineTool({
       stop: child => child.kill(),
       onStart: ctx?.registerChild,
     });
-    const running = await findProcess(app);
-    const window = toModelWindow(resolveTargetWindow({ windowTitle: running || app }).window);
+    const { process, window } = await appearance();
+    const problem = process || window ? '' : problemOf(run);
     return {
       success: true,
       launched: app,
       cmd: line,
-      ...endingOf(run),
-      effect_verified: Boolean(running),
+      ...(run.code !== 0 && { note: problem || OPENING }),
+      stdout: run.stdout.trim(),
+      stderr: run.stderr.trim(),
+      effect_verified: Boolean(process),
       effect_method: 'process-check',
-      launched_process: running,
+      launched_process: process,
       window,
-      hint: conclusion(app, running) + (window ? windowNote(window) : ''),
+      hint: conclusion(app, process, problem) + (window ? windowNote(window) : ''),
     };
   },
 });
 
-/** A bad ending says little: whether the program came up is seen from its process. */
-function endingOf({ code, exceeded, stdout, stderr }: ChildRun) {
-  if (code === 0) return { stdout: stdout.trim(), stderr: stderr.trim() };
-  return {
-    note: exceeded
-      ? '启动命令已执行，应用正在打开（打开需几秒属正常）。本步工作已完成'
-      : '启动命令已发出，应用正在打开（start返回码非零属常见现象，通常不影响启动）。本步工作已完成',
-  };
+const OPENING = '启动命令已发出，应用正在打开（start返回码非零属常见现象，通常不影响启动）。本步工作已完成';
+
+/** Why nothing came up. A program that can't be found Windows reports in a box, which nobody sees here, and waits. */
+function problemOf({ code, exceeded, stdout, stderr }: ChildRun): string {
+  if (code === 0) return '';
+  if (exceeded) return 'start 到时限还没有结束，也没有出现进程或窗口：Windows 很可能没有找到这个程序或文件';
+  const said = stderr.trim() || stdout.trim();
+  return said && `start 报告：${said}`;
 }
 
-/** The name of a process that begins like the program's, or an empty text. */
-async function findProcess(app: string): Promise<string> {
-  const probe = app
-    .slice(0, PROBE_LENGTH)
-    .replace(/[^\w.-]/g, '')
-    .toLowerCase();
-  for (let look = 1; look <= LOOKS; look++) {
-    await sleep(LOOK_PAUSE_MS);
-    const found = probe && listProcesses([], LOOK_MS).find(({ name }) => name.toLowerCase().includes(probe));
-    if (found) return found.name;
-  }
-  return '';
+function conclusion(app: string, process: string, problem: string): string {
+  if (process) return `【已确认启动】进程「${process}」已在运行。可以直接进行后续操作，不用截图确认。`;
+  if (problem) return `【很可能没有启动】${problem}。先核对「${app}」的名字或完整路径，再重试。`;
+  return `【暂未看到进程】命令已发出，但等待约 3.6 秒还没看到「${app}」的进程。**这通常只是"还没起来"（大型应用可能要 10 秒以上），不是失败。**请稍等后再用 process_mgmt list 确认，**不要重复调用 workspace_launch**（会开两个实例）。`;
 }
-
-const conclusion = (app: string, process: string) =>
-  process
-    ? `【已确认启动】进程「${process}」已在运行。可以直接进行后续操作，不用截图确认。`
-    : `【暂未看到进程】命令已发出，但等待约 3.6 秒还没看到「${app}」的进程。**这通常只是"还没起来"（大型应用可能要 10 秒以上），不是失败。**请稍等后再用 process_mgmt list 确认，**不要重复调用 workspace_launch**（会开两个实例）。`;
 
 const windowNote = ({ hwnd, title, rect: { x, y, width, height } }: ModelWindow) =>
   ` 窗口已就绪：「${title}」位置 (${x},${y})，大小 ${width}×${height}。要截它就传 workspace_screenshot({hwnd:"${hwnd}"})，**不要自己算 bounds**。`;

@@ -31,6 +31,14 @@ it('lists the windows with their programs', async () => {
   );
 });
 
+it('fails to list windows when Windows can not be asked: there always are some', async () => {
+  putPrograms({ powershell: 'exit 1' });
+  expect(await windowTool.run({ action: 'list' })).toMatchObject({
+    ...{ success: false, error: { code: 'ENUM_FAILED' }, count: 0 },
+  });
+  vi.unstubAllEnvs();
+});
+
 it('tells how a window stands', async () => {
   expect(await windowTool.run({ action: 'state', hwnd: ' 3 ' })).toMatchObject({
     window: { hwnd: '3', pid: 30, rect: { x: -32_000 } },

@@ -1,6 +1,7 @@
 // Linux only: there the desktop is simulated.
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startLine } from '../../../../app/modules/main/gui/start-line';
+import * as children from '../../../../app/modules/main/processes/run-child';
 import activateTool from '../../../../app/modules/main/tools/workspace_activate';
 import launchTool from '../../../../app/modules/main/tools/workspace_launch';
 import { type DesktopWindow, readDesktop, setDesktop } from '../../../../standin/desktop/state';
@@ -142,7 +143,32 @@ describe('launching', () => {
       note: expect.stringContaining('start返回码非零属常见现象'),
       hint: expect.stringMatching(/^【暂未看到进程】.*「微信」/),
     });
-    expect(result).not.toHaveProperty('stdout');
+  });
+
+  it.each([
+    ['D:\\Tools\\paint.exe', 'paint'],
+    ['D:\\Notes.txt', 'Notes.txt'],
+  ])('knows %s by its own name', async (app, process) => {
+    expect(await launchTool.run({ app })).toMatchObject({
+      ...{ launched_process: process, window: { title: app }, effect_verified: true },
+    });
+  });
+
+  it('tells what start says of a document that is not there, whatever else has its name', async () => {
+    putPrograms({ cmd: 'echo "The system cannot find the file." >&2; exit 1' });
+    expect(await launchTool.run({ app: 'D:\\Notes.txt' })).toMatchObject({
+      ...{ launched_process: '', window: null, effect_verified: false },
+      hint: expect.stringContaining('start 报告：The system cannot find the file.'),
+    });
+    vi.unstubAllEnvs();
+  });
+
+  it('takes a start that does not end, and of which nothing comes, for a program that is not there', async () => {
+    const ended = { code: null, signal: 'SIGTERM', stdout: '', stderr: '', exceeded: 'time' } as const;
+    vi.spyOn(children, 'runChild').mockResolvedValueOnce(ended);
+    expect(await launchTool.run({ app: 'nonsense' })).toMatchObject({
+      note: expect.stringContaining('Windows 很可能没有找到'),
+    });
   });
 
   it.each([
