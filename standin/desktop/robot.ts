@@ -39,7 +39,7 @@ const robot = {
     const held = [modifiers].flat().map(name => nameIn(MODIFIERS, name, 'Invalid key flag specified.'));
     pressKey(keyOf(key), held);
   },
-  typeString: text => type(text, 'keys'),
+  unicodeTap: unit => type(String.fromCharCode(unit), 'keys'),
   keyToggle: (key, change) => pressKey(keyOf(key), [], change as 'down' | 'up'),
 } satisfies Partial<typeof Robot>;
 

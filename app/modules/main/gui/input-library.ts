@@ -20,6 +20,12 @@ export function keyNamed(key: unknown): string {
   return KEY_ALIAS.get(name) ?? name;
 }
 
+/** Types into whatever has the keyboard. The library's own way for texts cuts characters beyond 16 bits. */
+export function typeText(text: string): void {
+  const { unicodeTap } = inputLibrary();
+  for (let at = 0; at < text.length; at++) unicodeTap(text.charCodeAt(at));
+}
+
 /** Taps the last key while those before it are held: control, alt, shift or command. Throws for a key it doesn't know. */
 export function tapKeys(keys: string[]): void {
   inputLibrary().keyTap(keys.at(-1) ?? '', keys.slice(0, -1));

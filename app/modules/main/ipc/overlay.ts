@@ -3,7 +3,7 @@ import { type Rectangle, screen } from 'electron';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
 import { rgbOf, takeDisplay } from '../gui/display-picture';
-import { inputLibrary, tapKeys } from '../gui/input-library';
+import { tapKeys, typeText } from '../gui/input-library';
 import { enterDesktopMode, exitDesktopMode, forgetDesktopMode } from '../own-windows/desktop-mode';
 import {
   closeOverlay,
@@ -60,7 +60,7 @@ export function register({ channels, mainWindow }: OverlayDeps): void {
   channels.handle('take-screenshot', takeScreenshot);
   channels.handle('workspace-type', (_event, text) => {
     const typed = String(text ?? '');
-    inputLibrary().typeString(typed);
+    typeText(typed);
     return { success: true, typed };
   });
   channels.handle('workspace-key', (_event, keys) => {

@@ -111,14 +111,15 @@ const onElement = (selector: string, action: string) => `(() => {
 
 /**
  * Frameworks watch the setter of the element's class: what is assigned past it they don't see. An editable element has
- * no value: its text is replaced like a person would.
+ * no value: its text is replaced like a person would, who deletes it for none. An insertion of none would take the
+ * last paragraph away, and with it the place for the next text.
  */
 const fillWith = (text: string) => `
   const text = ${literal(text)};
   if (element.isContentEditable) {
     element.focus();
     getSelection().selectAllChildren(element);
-    document.execCommand('insertText', false, text);
+    document.execCommand(text ? 'insertText' : 'delete', false, text);
   } else try {
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value').set.call(element, text);
   } catch {

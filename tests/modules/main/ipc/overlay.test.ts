@@ -100,14 +100,17 @@ it.each([
 
 // Windows has the real library, which presses real keys.
 onLinux('types and presses keys where the keyboard is', async () => {
-  expect(await request('workspace-type', '你好')).toEqual({ success: true, typed: '你好' });
+  expect(await request('workspace-type', '好😀')).toEqual({ success: true, typed: '好😀' });
   expect(await request('workspace-key', ['control', 'shift', 's'])).toEqual({
     success: true,
     combo: 'control+shift+s',
   });
   expect(await request('workspace-key', ['enter'])).toEqual({ success: true, combo: 'enter' });
   expect(readDesktop().events).toMatchObject([
-    { type: 'text', text: '你好', way: 'keys' },
+    // Windows takes the halves of such a character one by one.
+    { type: 'text', text: '好', way: 'keys' },
+    { text: '\uD83D' },
+    { text: '\uDE00' },
     { key: 's', held: ['Control', 'Shift'] },
     { key: 'Enter' },
   ]);

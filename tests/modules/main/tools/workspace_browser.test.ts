@@ -10,7 +10,7 @@ import browserTool from '../../../../app/modules/main/tools/workspace_browser';
 const PAGE = `<!doctype html><title>Form</title><body>
 <input id=name value=old><textarea placeholder="Say it"></textarea>
 <a href="#x">Other "page"</a><button onclick="done = event.isTrusted">Send</button>
-<div contenteditable=true> Send it </div>
+<div contenteditable=true><p> Send it </p></div>
 <script>seen = []; for (const name of ['input', 'change']) addEventListener(name, e => seen.push([name, e.target.value]))</script>`;
 
 const run = (action: string, params: object = {}) => browserTool.run({ action, ...params } as never);
@@ -94,7 +94,7 @@ it('reads, fills and clicks what is on the page', async () => {
   const editor = { selector: '[contenteditable]' };
   for (const text of ['', '你好 <b>']) {
     expect(await run('type', { ...editor, text })).toMatchObject({ ok: true });
-    expect(await run('extract', editor)).toMatchObject({ text });
+    expect(String((await run('extract', editor))['text']).trim()).toBe(text);
   }
   expect((await run('exec', { code: 'none.none' })).summary).toMatch(/^执行失败：页面脚本执行失败: .*none/);
 });
