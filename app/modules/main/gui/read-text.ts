@@ -42,4 +42,4 @@ export async function readText(imagePath: string): Promise<ReadText> {
 }
 
 const foundHint = (count: number) =>
-  `【已识别】${count} 个词块，每个都带精确 bounds（x/y/w/h），坐标可直接用于点击。若某些文字没认出来（小字/艺术字），缩小区域后重试通常更准；**但不要为了同一段文字反复截+反复 OCR**。`;
+  `【已识别】${count} 个词块，每个都带位置（x/y/w/h），单位是**这张图片的像素**，不是屏幕坐标；要点击屏幕上的文字，请用 gui_observe 取坐标。若某些文字没认出来（小字/艺术字），缩小区域后重试通常更准；**但不要为了同一段文字反复截+反复 OCR**。`;

@@ -80,13 +80,10 @@ function textOf(root: string, entries: SandboxFile[], absolute: boolean): string
   const agreed = AGREED_FOLDERS.filter(name => folders.includes(name));
   return [
     `沙盒工作目录: ${root}`,
-    ...folders.map(rel => `${indent(rel)}📁 ${rel}${absolute ? `  →  ${join(root, rel)}` : ''}`),
+    ...folders.map(rel => `${indent(rel)}📁 ${absolute ? join(root, rel) : rel}`),
     ...entries
       .filter(entry => !entry.isDir)
-      .map(({ rel, size }) => {
-        const name = rel.slice(rel.lastIndexOf('/') + 1);
-        return `${indent(rel)}📄 ${name}  (${_fmtSize(size)})  ${absolute ? join(root, rel) : rel}`;
-      }),
+      .map(({ rel, size }) => `${indent(rel)}📄 ${absolute ? join(root, rel) : rel}  (${_fmtSize(size)})`),
     ...(agreed.length ? [`约定子目录: ${agreed.join(' / ')}`] : []),
     ...(entries.length
       ? []

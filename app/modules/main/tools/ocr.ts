@@ -5,7 +5,8 @@ import { defineTool } from './tool-sdk';
 
 export default defineTool({
   name: 'ocr',
-  description: 'Recognize text in an image; return full text plus per-word coordinates.',
+  description:
+    'Recognize text in an image; return full text plus the place of each word, in pixels of that image.',
   risk: 'safe',
   timeoutMs: 30_000,
   concurrencySafe: true,

@@ -16,7 +16,7 @@ const MAX_CHECKS = 30;
 
 export default defineTool({
   name: 'process_mgmt',
-  description: 'Manage Windows processes: list, kill, or wait for start/exit.',
+  description: 'Manage Windows processes: list them, kill one, or wait until one starts.',
   risk: 'danger',
   timeoutMs: 600_000,
   concurrencySafe: false,
@@ -25,7 +25,7 @@ export default defineTool({
     properties: {
       action: {
         type: 'string',
-        description: '操作类型：list=列出进程 / kill=终止进程 / wait=等待进程启动或退出',
+        description: '操作类型：list=列出进程 / kill=终止进程 / wait=等待进程启动（最多约半分钟）',
       },
       pid: { type: 'number', description: '进程 ID（action=kill 时用；比按名字更精确，推荐优先用它）' },
       name: {
@@ -67,7 +67,8 @@ async function kill(pid?: number | null, name?: string | null) {
   const { found, lines } = await findByName(name, LOOKUP_MS).catch(() => {
     throw new Error('查找进程失败');
   });
-  if (found?.pid) return end(found.pid, name);
+  const [first, ...others] = found;
+  if (first?.pid) return { ...end(first.pid, name), ...(others.length && { hint: othersHint(others) }) };
   if (lines.length) return { ...failed(`未找到PID: ${name}`), notFound: true };
   return {
     ...failed(`进程未找到: ${name}`),
@@ -75,6 +76,9 @@ async function kill(pid?: number | null, name?: string | null) {
     hint: '该名字的进程没在运行。先用 process_mgmt({action:"list"}) 确认真实进程名（大小写/后缀要精确）。',
   };
 }
+
+const othersHint = (others: ProcessEntry[]) =>
+  `同名进程不止一个，这一次没有终止 PID ${others.map(({ pid }) => pid).join('、')}。要一并终止，就逐个用 pid 再调一次 kill。`;
 
 function end(pid: number, label: string) {
   // Other numbers name groups of processes, or all of them.
@@ -91,7 +95,7 @@ async function waitFor(name?: string | null) {
   if (!name) throw new Error('需要指定进程名称');
   for (let attempts = 1; ; attempts++) {
     const seen = await findByName(name, CHECK_MS).catch(() => undefined);
-    if (seen?.found?.name.includes(name)) return { success: true, result: `进程已检测到: ${name}`, attempts };
+    if (seen?.found.length) return { success: true, result: `进程已检测到: ${name}`, attempts };
     if (attempts === MAX_CHECKS) return { ...failed(`等待超时，未检测到: ${name}`), attempts };
     await sleep(PAUSE_MS);
   }
@@ -99,7 +103,7 @@ async function waitFor(name?: string | null) {
 
 const failed = (result: string) => ({ success: false, result, error: result });
 
-/** The first process of that image name, which may be given without ".exe", and all that the look-up printed. */
+/** The processes of that image name, which may be given without ".exe", and all that the look-up printed. */
 async function findByName(name: string, limitMs: number) {
   const printed: string[] = [];
   for (const image of /\.exe$/i.test(name) ? [name] : [name, `${name}.exe`]) {
@@ -108,10 +112,10 @@ async function findByName(name: string, limitMs: number) {
     // The filter also takes patterns; only the very name counts.
     const found = lines
       .flatMap(line => entryOf(line) ?? [])
-      .find(entry => entry.name.toLowerCase() === image.toLowerCase());
-    if (found) return { found, lines: printed };
+      .filter(entry => entry.name.toLowerCase() === image.toLowerCase());
+    if (found.length) return { found, lines: printed };
   }
-  return { found: undefined, lines: printed };
+  return { found: [], lines: printed };
 }
 
 async function tasklist(filter: string[], timeoutMs: number): Promise<string[]> {

@@ -37,6 +37,7 @@ export default defineTool({
     const files = (ways ? ways.split('\0') : []).map(
       (rel, position): SandboxFile => ({ rel, size: sizes[position]!, isDir: false }),
     );
-    return { success: true, sandboxDir, files, empty: isEmpty, text };
+    // Without data of its own, the result would hold all of this twice.
+    return { success: true, sandboxDir, files, empty: isEmpty, text, data: null };
   },
 });

@@ -119,11 +119,11 @@ const ERROR_HINTS: readonly (readonly [RegExp, string])[] = [
   ],
   [
     /ERR_ABORTED/,
-    `页面加载被中断（ERR_ABORTED）。常见原因：① 目标是 \`about:blank\`（不能用来测导航）② 页面还在加载时被下一次导航打断 ③ 目标站点拒绝嵌入。**换一个真实网址（如 ${SAMPLE_ADDRESS}）重试一次**；仍失败就换 \`cdp_browser\` 的 \`navigate\`。`,
+    `页面加载被中断（ERR_ABORTED）。常见原因：① 目标是 \`about:blank\`（不能用来测导航）② 页面还在加载时被下一次导航打断 ③ 目标站点拒绝嵌入。**换一个真实网址（如 ${SAMPLE_ADDRESS}）重试一次**；仍失败就改用 \`web_fetch\` 抓正文。`,
   ],
   [
-    /ERR_CONNECTION|ERR_NAME_NOT_RESOLVED|ERR_INTERNET/,
-    '网络层失败（域名解析或连接被拒）。**先确认网址拼写和本机网络**，再重试；需要抓网页正文时可直接用 `web_fetch`（不依赖浏览器）。',
+    /ERR_CONNECTION|ERR_NAME_NOT_RESOLVED|ERR_INTERNET|ENOTFOUND|ECONNREFUSED|FETCH FAILED/,
+    '网络层失败（域名解析或连接被拒）。**先确认网址拼写和本机网络**，再重试；浏览器打不开的网页，可以用 `web_fetch` 抓正文（不依赖浏览器）。',
   ],
   [
     /ERR_TIMED_OUT|ERR_TIMEOUT/,
@@ -132,17 +132,18 @@ const ERROR_HINTS: readonly (readonly [RegExp, string])[] = [
   [/ENOENT/, '路径不存在。**先用 `ls` 或 `glob` 确认实际路径**，再拿确认到的路径重试 —— 不要凭印象拼路径。'],
   [
     /EACCES|EPERM/,
-    '没有权限访问这个位置（系统保护目录 / 需要管理员）。**换到用户目录下操作**，或先 `workspace_activate` 提权窗口。',
+    '没有权限访问这个位置（系统保护目录 / 需要管理员 / 文件正被别的程序占用）。**换到用户目录下操作**，或请用户关掉占用它的程序。',
   ],
   [/EEXIST/, '目标已存在。**要么换个新名字，要么先确认要不要覆盖**（覆盖前先读原内容备份）。'],
   [/ENOSPC/, '磁盘空间不足。**先告诉用户清出空间**，不要反复重试写入。'],
   [
-    /^(?!.*ERR_).*(超时|TIMEOUT)/s,
-    '操作超时。**把范围缩小再试**（少读几个文件 / 少滚几屏 / 加 `timeoutMs`），不要原样重试。',
+    /PYTHON 进程未启动/,
+    '本机的 Python 还没启动好（第一次启动要装依赖）。**等一分钟再试一次**；仍不行，就请用户在环境面板里装好 Python，再重启本程序。',
   ],
+  [/^(?!.*ERR_).*(超时|TIMEOUT)/s, '操作超时。**把范围缩小再试**（少读几个文件 / 少滚几屏），不要原样重试。'],
 ];
 const OTHER_ERROR_HINT =
-  '执行失败。**先读 error.message 里那句具体原因**：含"不存在/not found"就先列目录确认；含"超时"就缩小范围；含"权限"就换目录。改完再重试一次；两次都失败就换等价工具（如浏览器换 `cdp_browser`、抓网页换 `web_fetch`）。';
+  '执行失败。**先读 error.message 里那句具体原因**：含"不存在/not found"就先列目录确认；含"超时"就缩小范围；含"权限"就换目录。改完再重试一次；两次都失败就换等价工具（如抓网页换 `web_fetch`）。';
 
 export function _errorHint(error: unknown): string {
   const { code = '', message } = (error ?? {}) as { code?: unknown; message?: string };
@@ -174,13 +175,13 @@ export function normalizeResult(
     ok,
     success: ok,
     summary,
-    data: fields['data'] === undefined ? raw : fields['data'],
+    data: fields['data'] === undefined ? withoutHint(raw) : fields['data'],
     truncated: fields['truncated'] === true,
     hint,
     duration_ms: meta?.durationMs ?? 0,
     outcome,
-    error: ok ? null : errorOf(fields, summary, hint, outcome),
-    effect: effectOf(fields, hint),
+    error: ok ? null : errorOf(fields, summary, outcome),
+    effect: effectOf(fields),
   });
   if (!inferred) return result;
 
@@ -190,6 +191,10 @@ export function normalizeResult(
   warn(`[ToolSDK] 无成功标志：工具 \`${name}\` 没返回 success/ok，已按「疑似成功」处理（建议补显式标志）`);
   return result;
 }
+
+/** The model reads each hint once, at the top of the result. */
+const withoutHint = (raw: unknown) =>
+  isRecord(raw) && raw['hint'] ? Object.assign({}, raw, { hint: undefined }) : raw;
 
 const headOf = (raw: unknown) => (typeof raw === 'string' ? raw.slice(0, SUMMARY_OF_TEXT) : '');
 const textOf = (value: unknown) => (value ? String(value) : '');
@@ -217,33 +222,27 @@ const RETRYABLE_BY_OUTCOME = new Map<string, boolean>([
   [OUTCOME.CANCELLED, false],
 ]);
 
-function errorOf(raw: Raw, summary: string, hint: string, outcome: string): ToolError {
+function errorOf(raw: Raw, summary: string, outcome: string): ToolError {
   const code = textOf(raw['error_code'] || raw['code']) || 'ERROR';
   const worded = [raw['error'], raw['message']].find(text => typeof text === 'string' && text);
   return {
     code,
     message: (worded as string | undefined) ?? (summary || '执行失败'),
-    hint,
+    hint: '',
     retryable: RETRYABLE_BY_OUTCOME.get(outcome) ?? RETRYABLE_CODES.includes(code),
   };
 }
 
-function effectOf(raw: Raw, hint: string): ToolEffect {
+function effectOf(raw: Raw): ToolEffect {
   const { effect } = raw;
   if (isRecord(effect)) {
     const { verified, method, ratio, reason } = effect;
-    return effectFrom(verified, method, ratio, reason, textOf(effect['hint']) || hint);
+    return effectFrom(verified, method, ratio, reason, textOf(effect['hint']));
   }
   // Without a verdict or a method there was no test; stray figures don't make one.
   const tested = ['effect', 'effect_verified', 'effect_method'].some(name => name in raw);
-  if (!tested) return effectFrom(null, '', null, '', hint);
-  return effectFrom(
-    raw['effect_verified'],
-    raw['effect_method'],
-    raw['effect_ratio'],
-    raw['effect_reason'],
-    hint,
-  );
+  if (!tested) return effectFrom(null, '', null, '');
+  return effectFrom(raw['effect_verified'], raw['effect_method'], raw['effect_ratio'], raw['effect_reason']);
 }
 
 const effectFrom = (
@@ -251,7 +250,7 @@ const effectFrom = (
   method: unknown,
   ratio: unknown,
   reason: unknown,
-  hint: string,
+  hint = '',
 ): ToolEffect => ({
   verified: typeof verified === 'boolean' ? verified : null,
   method: textOf(method) || 'none',

@@ -204,10 +204,10 @@ const notArrived = (url: string, actualUrl: string, message: string) => ({
 
 function failureHint(message: string, page: string): string {
   if (message.includes('ERR_ABORTED')) {
-    return `导航被中断（ERR_ABORTED），且当前页仍是「${page}」。**下一步这样做**：① 确认网址是真实的 http/https（\`about:blank\` 不能用于测试）② 再调一次本动作（第一次常被上一次导航打断）③ 仍失败就换 \`cdp_browser\` 的 \`navigate\`（走独立浏览器，不受工作区 webview 状态影响）。`;
+    return `导航被中断（ERR_ABORTED），且当前页仍是「${page}」。**下一步这样做**：① 确认网址是真实的 http/https（\`about:blank\` 不能用于测试）② 再调一次本动作（第一次常被上一次导航打断）③ 仍失败就改用 \`web_fetch\` 抓正文（不需要浏览器）。`;
   }
   if (/ERR_NAME_NOT_RESOLVED|ERR_CONNECTION/.test(message)) {
     return `域名解析/连接失败，当前页仍是「${page}」。**先核对网址拼写**；只想读正文的话直接用 \`web_fetch\`（不需要浏览器）。`;
   }
-  return `导航失败：${message}。**先确认网址可访问**，再重试一次；连续两次失败就改用 \`cdp_browser\`。`;
+  return `导航失败：${message}。**先确认网址可访问**，再重试一次；连续两次失败就改用 \`web_fetch\` 抓正文。`;
 }

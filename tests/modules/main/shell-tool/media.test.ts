@@ -33,6 +33,8 @@ it.each([
   ['ffmpeg.exe -version', ''],
   ['cd x; where.exe /R "C:\\Program Files" ffmpeg.exe', ''],
   ['ffprobe a.mp4; python my_ffmpeg.py', ''],
+  ['powershell -File "D:\\片子\\cut-ffmpeg.ps1"; python ffmpeg_all.py', ''],
+  ['powershell -File cut-ffmpeg.ps1; ffmpeg -i a.mov b.mp4', 'refused'],
   ['cd x && whisper a.wav', 'refused'],
   ['whisper.exe a.wav --model base', 'refused'],
   ['pip install faster-whisper ', ''],

@@ -48,16 +48,19 @@ it('lists what runs', async () => {
 });
 
 describe('kill', () => {
-  it('ends the given id, or the first process of a name without its ending', async () => {
+  it('ends the given id, or the first process of a name without its ending, and names the others', async () => {
     const byId = startDemo();
     const ended = endOf(byId);
     const result = await processTool.run({ action: 'kill', pid: byId.pid, name: '演示' });
     expect(result).toMatchObject({ success: true, result: `已终止进程: 演示 (PID:${byId.pid})` });
     expect(await ended).toBe('SIGKILL');
 
-    startDemo();
+    const pids = [startDemo(), startDemo()].map(child => String(child.pid));
     const named = await processTool.run({ action: 'kill', name: NAME.toUpperCase() });
-    expect(named['result']).toMatch(RegExp(`^已终止进程: ${NAME.toUpperCase()} \\(PID:\\d+\\)$`));
+    const [, ending] = RegExp(`^已终止进程: ${NAME.toUpperCase()} \\(PID:(\\d+)\\)$`).exec(
+      String(named['result']),
+    )!;
+    expect(named.hint).toContain(pids.find(pid => pid !== ending));
   });
 
   it.each([
@@ -84,17 +87,17 @@ describe('wait', () => {
     putPrograms({
       tasklist: `echo >> "$0.calls"; [ $(wc -l < "$0.calls") -le 2 ] || echo '"vqr demo.exe","7"'`,
     });
-    expect(await processTool.run({ action: 'wait', name: 'vqr demo' })).toMatchObject({
+    expect(await processTool.run({ action: 'wait', name: 'VQR Demo' })).toMatchObject({
       success: true,
-      result: '进程已检测到: vqr demo',
+      result: '进程已检测到: VQR Demo',
       attempts: 2,
     });
   });
 
-  it('gives up after 30 checks, and tells letters apart', async () => {
-    putPrograms({ tasklist: `echo '"vqr demo.exe","7"'` });
-    const result = await processTool.run({ action: 'wait', name: 'VQR Demo' });
-    expect(result).toMatchObject({ success: false, result: '等待超时，未检测到: VQR Demo', attempts: 30 });
+  it('gives up after 30 checks', async () => {
+    putPrograms({ tasklist: `echo '"vqr demo 2.exe","7"'` });
+    const result = await processTool.run({ action: 'wait', name: 'vqr demo' });
+    expect(result).toMatchObject({ success: false, result: '等待超时，未检测到: vqr demo', attempts: 30 });
     expect(pause.mock.calls).toEqual(Array(29).fill([1000]));
   });
 });

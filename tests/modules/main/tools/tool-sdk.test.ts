@@ -97,6 +97,9 @@ it.each([
   [{ code: 'TOOL_PARAM_INVALID' }, '参数不合规'],
   [{ message: 'net::ERR_ABORTED' }, '页面加载被中断'],
   [{ message: 'net::err_connection_refused' }, '网络层失败'],
+  [{ message: 'getaddrinfo ENOTFOUND nowhere.example' }, '网络层失败'],
+  [{ message: 'fetch failed' }, '网络层失败'],
+  [{ message: 'Python 进程未启动' }, '环境面板'],
   [{ message: 'net::ERR_TIMED_OUT' }, '目标响应超时'],
   [{ message: 'EPERM: rename' }, '没有权限'],
   [{ code: 'ERR_SOCKET_TIMEOUT' }, '执行失败'],
@@ -130,7 +133,7 @@ describe('normalizeResult', () => {
         outcome: 'timeout',
         code: 'TIMEOUT',
         hint: 'wait',
-        error: { code: 'MISSING_TARGET', message: 'slow', hint: 'wait', retryable: true },
+        error: { code: 'MISSING_TARGET', message: 'slow', hint: '', retryable: true },
       },
     ],
     [
@@ -155,6 +158,15 @@ describe('normalizeResult', () => {
     const before = structuredClone(raw);
     expect(normalizeResult(raw)).toMatchObject(expected);
     expect(raw).toEqual(before);
+  });
+
+  it('gives the model each hint once', () => {
+    for (const raw of [
+      { success: true, hint: 'next' },
+      { success: false, effect: {}, hint: 'next' },
+    ]) {
+      expect(JSON.stringify(normalizeResult(raw)).match(/next/g)).toHaveLength(1);
+    }
   });
 
   it('takes a return that is no record as the data of a success', () => {

@@ -14,9 +14,12 @@ const FFMPEG_INFORMATION =
 const FFMPEG_LOCATION =
   /(?:^|[;&|\r\n])[^\S\r\n]*(?:where(?:\.exe)?|which)\s[^;&|\r\n]*\bff(?:mpeg|probe)\b/i;
 
+/** The program itself, and no script that is named after it. */
+const FFMPEG = /\bffmpeg\b(?![^\s"';&|]*\.(?:ps1|py|bat|cmd|sh|[cm]?js)\b)/i;
+
 /** Long command lines with nested quotes break; information and location are harmless. */
 export function _ffmpegDirectBlock(command: string): string {
-  if (!/\bffmpeg\b/i.test(command)) return '';
+  if (!FFMPEG.test(command)) return '';
   const isHarmless = FFMPEG_INFORMATION.test(command) || FFMPEG_LOCATION.test(command);
   return isHarmless ? '' : MEDIA_REFUSALS.directFfmpeg;
 }

@@ -23,7 +23,7 @@ export const MEDIA_REFUSALS = {
   longOptions: (options: string) =>
     `exec 检测到 hyperframes render 命令带了不存在的长参数（${options}）——hyperframes CLI 只认三个参数：目录、-o 输出、-q 质量档。data-fps/data-duration/data-width/data-height 是 index.html 骨架里的 HTML 属性，不是 CLI 参数（--fps/--duration/--width/--height 等 CLI 不认，报 Unknown flag 直接失败）。请把帧率/时长/尺寸写进 index.html 的 data-* 属性，命令只传 "目录" -o "输出.mp4" -q standard。`,
   directFfmpeg:
-    "exec 检测到命令直接拼 ffmpeg——Windows PowerShell 命令行解析地狱（引号套引号/中文路径/分号）必炸，命令根本没跑起来（exitCode=-2）。禁止直接拼 ffmpeg 长命令！改法二选一：①视频剪辑/拼接/混音/压缩/变速/抽帧一律调 video 工具（op 参数一次一调，底层已封装 FFmpeg）；②确需裸 ffmpeg（复杂滤镜/转码），先用 write 工具把完整命令写进脚本文件再执行：.ps1 用 PowerShell here-string @'...'@ 包住整段命令，或 .py 用 subprocess 参数数组，然后 exec 跑 powershell -File <脚本路径> / python <脚本路径>。",
+    'exec 检测到命令直接拼 ffmpeg——引号套引号、中文路径和分号在 PowerShell 命令行里很容易出错，所以没有执行。改法二选一：①视频剪辑/拼接/混音/压缩/变速/抽帧一律调 video 工具（op 参数一次一调，底层已封装 FFmpeg）；②确需裸 ffmpeg（复杂滤镜/转码），先用 write 工具把命令原样写进 .ps1 脚本文件（就写 ffmpeg -i ... 这一行，外面不要再包引号或 here-string），然后 exec 跑 powershell -ExecutionPolicy Bypass -File <脚本路径>。',
   whisper:
     'exec 检测到命令在调用 whisper 命令行（whisper 不是可执行命令——VQR 用的是 faster-whisper Python 库，没有 whisper.exe，这条命令必然报"whisper 不是内部或外部命令"）。听写/转录请用 transcribe 工具（本地 faster-whisper，把音频转成带时间戳的文字分段，默认 base 档最快），禁止用 exec 拼 whisper 命令。',
 };
