@@ -28,6 +28,14 @@ export const serverArguments = (dir: string, hasGpu: boolean): string[] => [
   ...(hasGpu ? ['--fast', 'fp16_accumulation', 'fp8_matrix_mult', 'cublas_ops'] : ['--cpu']),
 ];
 
+/** The engine's own model folders; downloads go to those of the same names. */
+const MODEL_KINDS = [
+  ...['audio_encoders', 'checkpoints', 'classifiers', 'clip', 'clip_vision', 'configs', 'controlnet'],
+  ...['diffusers', 'diffusion_models', 'embeddings', 'gligen', 'hypernetworks', 'latent_upscale_models'],
+  ...['loras', 'model_patches', 'photomaker', 'style_models', 't2i_adapter', 'text_encoders', 'unet'],
+  ...['upscale_models', 'vae', 'vae_approx'],
+];
+
 /** Both headings begin so. */
 const OWN_MARK = '# VQR';
 
@@ -40,11 +48,13 @@ export function writeModelPaths(dir: string, folder: string, heading: string, ba
   const isForeign = existsSync(file) && !readFileSync(file, 'utf8').startsWith(OWN_MARK);
   if (isForeign) copyFileSync(file, `${file}.bak-${Date.now()}`);
   const base = folder.replaceAll('\\', '/');
+  // Behind a blank, the sign would begin a comment.
+  const basePath = `  base_path: ${base.includes(' #') ? JSON.stringify(base) : base}`;
   const lines = [
     `# ${heading}`,
+    // Some workflows name a model by its way from the folder,
     'other:',
-    // Behind a blank, the sign would begin a comment.
-    `  base_path: ${base.includes(' #') ? JSON.stringify(base) : base}`,
+    basePath,
     '  checkpoints: .',
     '  unet: .',
     '  diffusion_models: .',
@@ -52,6 +62,10 @@ export function writeModelPaths(dir: string, folder: string, heading: string, ba
     '  vae: .',
     '  text_encoders: .',
     '  clip: .',
+    // others by its file name alone.
+    'by_kind:',
+    basePath,
+    ...MODEL_KINDS.map(kind => `  ${kind}: ${kind}`),
   ];
   writeFileSync(file, `${lines.join('\n')}\n`);
   for (const basket of baskets) attempt(() => mkdirSync(join(folder, 'loras', basket), { recursive: true }));

@@ -3,8 +3,9 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { beginningOf } from '../files/file-kind';
-import { answerOf, callOllama, requireSuccess } from './ollama-api';
+import { answerOf, callOllama, isRefusal, requireSuccess } from './ollama-api';
 
 const MARK = 'GGUF';
 const PIECE_BYTES = 1024 * 1024;
@@ -36,9 +37,11 @@ export async function importGguf(
   for await (const piece of pieces()) hash.update(piece);
   const digest = `sha256:${hash.digest('hex')}`;
   const blob = `/api/blobs/${digest}`;
-  if (!(await callOllama(blob, { method: 'HEAD', signal })).ok) {
-    const reply = await callOllama(blob, { body: pieces() as never, signal });
-    if (!reply.ok) throw new Error(`Ollama: HTTP ${reply.status} ${await reply.text()}`);
+  const isKnown = !isRefusal((await callOllama(blob, { method: 'HEAD', signal })).resume());
+  if (!isKnown) {
+    const reply = await callOllama(blob, { body: pieces(), signal });
+    const said = await text(reply);
+    if (isRefusal(reply)) throw new Error(`Ollama: HTTP ${reply.statusCode} ${said}`);
   }
   requireSuccess(await answerOf('/api/create', { model, files: { [basename(file)]: digest } }, { signal }));
 }

@@ -1,4 +1,6 @@
 // Talks with the model runner's server.
+import { type IncomingMessage, request } from 'node:http';
+import { pipeline, Readable } from 'node:stream';
 import { OLLAMA_PORT } from './local-api';
 
 const ADDRESS = `http://127.0.0.1:${OLLAMA_PORT}`;
@@ -16,22 +18,25 @@ export interface OllamaRecord {
 
 export interface Question {
   method?: 'GET' | 'POST' | 'DELETE' | 'HEAD';
-  body?: RequestInit['body'];
+  body?: string | AsyncIterable<Buffer>;
   signal?: AbortSignal;
 }
 
-/** Fails when nobody answers, whatever the answer is. */
-export async function callOllama(
-  path: string,
-  { method = 'POST', body, signal }: Question,
-): Promise<Response> {
-  try {
-    return await fetch(ADDRESS + path, { method, body, signal, duplex: 'half' } as RequestInit);
-  } catch (error) {
-    if (signal?.aborted) throw error;
-    throw new Error('Ollama 没有响应，请先启动 Ollama', { cause: error });
-  }
-}
+/** Fails when nobody answers, whatever the answer is. The server may work on a large model for long without a word. */
+export const callOllama = (path: string, { method = 'POST', body, signal }: Question) =>
+  new Promise<IncomingMessage>((resolve, reject) => {
+    // Without it, the body of a deletion would have no end.
+    const headers = body === undefined ? {} : { 'Transfer-Encoding': 'chunked' };
+    const question = request(ADDRESS + path, { method, headers, signal, agent: false }, resolve);
+    question.on('error', error =>
+      reject(signal?.aborted ? error : new Error('Ollama 没有响应，请先启动 Ollama', { cause: error })),
+    );
+    // What fails here fails the question, too, unless its answer is already there.
+    if (typeof body === 'object') pipeline(Readable.from(body), question, () => {});
+    else question.end(body);
+  });
+
+export const isRefusal = ({ statusCode = 0 }: IncomingMessage) => statusCode >= 300;
 
 /** Hands out what the server says, one record a line, while it works. Fails with the server's own error. */
 export async function* askOllama(
@@ -41,13 +46,13 @@ export async function* askOllama(
 ): AsyncGenerator<OllamaRecord> {
   const reply = await callOllama(path, { method, signal, body: question && JSON.stringify(question) });
   let open = '';
-  for await (const piece of reply.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+  for await (const piece of reply.setEncoding('utf8')) {
     const lines = (open + piece).split('\n');
     open = lines.pop() ?? '';
     for (const line of lines) if (line.trim()) yield read(line);
   }
   if (open.trim()) yield read(open);
-  if (!reply.ok) throw new Error(`Ollama: HTTP ${reply.status}`);
+  if (isRefusal(reply)) throw new Error(`Ollama: HTTP ${reply.statusCode}`);
 }
 
 function read(line: string): OllamaRecord {

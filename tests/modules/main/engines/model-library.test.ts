@@ -92,6 +92,8 @@ beforeEach(() => {
   runner.answers = {};
   server.files['a.gguf'] = gguf;
   vi.spyOn(dist('./common/sleep.js'), 'sleep').mockResolvedValue(undefined);
+  // It gives up after five minutes without a word, and a large model may take longer.
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('terminated')));
 });
 
 describe.runIf(hasNetwork)('models of the model runner', () => {

@@ -193,7 +193,11 @@ describe.skipIf(!hasNetwork)('the workflow engine', () => {
     );
     expect(read(engine('comfyui.pid'))).toBe(String(pid));
     expect(read(engine('comfyui.log'))).toContain('Starting server');
-    expect(read(engine('ComfyUI', 'extra_model_paths.yaml')).split('\n')[2]).toBe(`  base_path: ${models}`);
+    // A workflow may name a model by its way from the folder or by its file name alone.
+    const [, ways, names] = read(engine('ComfyUI', 'extra_model_paths.yaml')).split(/^\w+:$/m);
+    for (const section of [ways, names]) expect(section).toContain(`\n  base_path: ${models}\n`);
+    expect(ways).toMatch(/^ {2}vae: \.$/m);
+    expect(names).toMatch(/^ {2}vae: vae$/m);
     expect(existsSync(join(models, 'loras', 'firered'))).toBe(true);
     expect(splash).toEqual([
       'info 50 正在检测 ComfyUI...',
