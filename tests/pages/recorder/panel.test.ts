@@ -92,6 +92,25 @@ it('follows a recording from the first step to the last', async () => {
   expect(await rows()).toHaveLength(0);
 });
 
+it('builds only the rows that change', async () => {
+  const { page, tell, tool } = await openPanel(session([{}, { action: 'type' }, {}]));
+  const built = () =>
+    page.evaluate(() => {
+      const rows = [...document.querySelectorAll('#steps li')];
+      const isNew = rows.map(row => !row.classList.contains('seen'));
+      for (const row of rows) row.classList.add('seen');
+      return isNew.flatMap((isBuilt, index) => (isBuilt ? index + 1 : []));
+    });
+  expect(await built()).toEqual([1, 2, 3]);
+  await tell(newStep(4));
+  expect(await built()).toEqual([3, 4]);
+  await tell({ event: 'step-anchor', data: { index: 1, anchorBase64: 'UE5H', windowTitle: '' } });
+  expect(await built()).toEqual([1]);
+  await tool(2, 'text');
+  await tool(4, 'delay');
+  expect(await built()).toEqual([2, 4]);
+});
+
 it('adds steps by its own buttons, and says why when it cannot', async () => {
   const { page, text, tell, state, sent, answer } = await openPanel();
   await page.click('#wait');

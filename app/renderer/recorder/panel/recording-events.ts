@@ -9,7 +9,7 @@ import type {
 import { byId, showMarkup } from '../elements';
 import { fetchSession, setStatus, showRecording, showRest } from './session';
 import { state } from './state';
-import { renderList } from './step-list';
+import { addStep, renderList, renderStep, setEditing } from './step-list';
 
 /** The members of a step that a change may bring. */
 const CHANGEABLE: readonly (keyof StepPatch)[] = [
@@ -50,8 +50,7 @@ const reactions: { [E in keyof RecordingEvents]: (data: RecordingEvents[E]) => v
   },
 
   step(step) {
-    state.steps.push(viewOf(step));
-    renderList();
+    addStep(viewOf(step));
     if (state.recording) setStatus(`● 录制中… ${state.steps.length} 步`, 'recording');
   },
 
@@ -60,15 +59,15 @@ const reactions: { [E in keyof RecordingEvents]: (data: RecordingEvents[E]) => v
     if (!step) return;
     step.anchorBase64 = anchorBase64;
     if (windowTitle) step.windowTitle = windowTitle;
-    renderList();
+    renderStep(index);
   },
 
   'step-updated'({ index, step: changed }) {
     const step = state.steps[index - 1];
     const brought = CHANGEABLE.filter(name => changed[name] != null).map(name => [name, changed[name]]);
     if (step) Object.assign(step, Object.fromEntries(brought));
-    state.editing = null;
-    renderList();
+    setEditing(null);
+    renderStep(index);
   },
 
   stopped() {

@@ -5,7 +5,7 @@ import type { Failure } from '../../../channels/replies';
 import { createEditor, type EditedField } from './editors';
 import { toast, worked } from './notices';
 import { state } from './state';
-import { renderList, type StepAction, showSteps } from './step-list';
+import { renderStep, type StepAction, setEditing, showSteps } from './step-list';
 
 declare const recorder: RecorderChannels<'panel'>;
 
@@ -14,18 +14,14 @@ const edit = (index: number, patch: StepPatch) => recorder.invoke('rpa-edit-sess
 function openEditor(field: EditedField) {
   return (index: number) => {
     const step = state.steps.find(each => each.index === index);
-    state.editing = step ? { index, ...createEditor[field](step) } : null;
-    renderList();
+    setEditing(step ? { index, ...createEditor[field](step) } : null);
     const { element } = state.editing ?? {};
     element?.querySelector<HTMLElement>('input, textarea')?.focus();
     element?.closest('li')?.scrollIntoView({ block: 'nearest' });
   };
 }
 
-function closeEditor(): void {
-  state.editing = null;
-  renderList();
-}
+const closeEditor = () => setEditing(null);
 
 /** The new values come back with the step. */
 async function commitEdit(index: number): Promise<void> {
@@ -49,7 +45,7 @@ function toggle(name: keyof typeof SWITCHES) {
     const value = !step[name];
     if (!worked(await edit(index, { [name]: value }), '切换失败')) return;
     step[name] = value;
-    renderList();
+    renderStep(index);
     toast(SWITCHES[name][value ? 'on' : 'off']);
   };
 }

@@ -109,6 +109,10 @@ function createRow(step: StepView): HTMLElement {
 
 const EMPTY = ['还没有步骤。', '点「开始录制」后，按 ', ' 一步步添加。'] as const;
 
+function showCount(): void {
+  byId('count').textContent = state.steps.length ? `共 ${state.steps.length} 步` : '';
+}
+
 /** New rows come into sight; else the list stays where it is. */
 export function renderList(): void {
   const list = byId('steps');
@@ -129,7 +133,32 @@ export function renderList(): void {
     list.replaceChildren(invitation);
   }
   list.scrollTop = grows ? list.scrollHeight : scrollTop;
-  byId('count').textContent = state.steps.length ? `共 ${state.steps.length} 步` : '';
+  showCount();
+}
+
+/** Only the row of this step: a long recording has hundreds of pictures. */
+export function renderStep(index = 0): void {
+  const step = state.steps[index - 1];
+  if (step) byId('steps').children[index - 1]!.replaceWith(createRow(step));
+}
+
+export function addStep(step: StepView): void {
+  const list = byId('steps');
+  const count = state.steps.push(step);
+  if (count === 1) list.replaceChildren();
+  // The one before can be moved down now.
+  renderStep(count - 1);
+  list.append(createRow(step));
+  list.scrollTop = list.scrollHeight;
+  showCount();
+}
+
+/** One form is open at most. */
+export function setEditing(editing: typeof state.editing): void {
+  const before = state.editing?.index;
+  state.editing = editing;
+  renderStep(before);
+  renderStep(editing?.index);
 }
 
 /** An open form would change another step now. */
