@@ -186,6 +186,57 @@ test('an answer stays with its conversation, also one of a model on this machine
   expect(await panel.textContent()).toBe('新对话已开始，有什么可以帮你的？\n');
 });
 
+const ANSWER = `# 标题
+一段话，第一行
+\`\`\`x\`\`\` 第二行
+
+1. 一
+
+2. 二
+- 甲
+  - 乙
+
+| a | b |
+|---|---|
+| 1 | 2 |
+
+\`\`\`js
+let x;
+
+let y;
+\`\`\`
+见 [说明]，完。
+
+[说明]: https://example.com
+`;
+
+test('an answer looks at every moment as if it were written at once, but keeps its finished blocks', async () => {
+  const result = await ball.evaluate(`{
+    newSession();
+    const frames = [];
+    window.requestAnimationFrame = frame => frames.push(frame);
+    const write = beginAnswer(currentConversation.targetId);
+    write('');
+    const body = __VQR_CHAT_MESSAGES_EL.lastChild.firstChild;
+    const whole = document.createElement('div');
+    const wrong = [];
+    const headings = [];
+    let text = '';
+    for (const piece of ${JSON.stringify([...ANSWER])}) {
+      text += piece;
+      write(piece);
+      frames.shift()();
+      whole.innerHTML = renderMarkdown(text);
+      if (body.innerHTML !== whole.innerHTML) wrong.push(text);
+      if (['二', '完'].includes(piece)) headings.push(body.firstChild);
+    }
+    write('a');
+    write('b');
+    ({ wrong, isKept: headings[0] === headings[1], link: body.querySelector('a').href, frames: frames.length });
+  }`);
+  expect(result).toEqual({ wrong: [], isKept: true, link: 'https://example.com/', frames: 1 });
+});
+
 test('the model menu offers models and media engines', async () => {
   const { page, evaluate } = ball;
   const options = () => page.locator('.ab-model-option').allTextContents();

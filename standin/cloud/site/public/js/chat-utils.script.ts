@@ -9,10 +9,11 @@ const escapeText = (text: string) => {
   return element.innerHTML.replaceAll('"', '&quot;');
 };
 
-let markdown: InstanceType<(typeof marked)['Marked']> | undefined;
+let markdown: import('marked').Marked<string, string> | undefined;
 
-function renderMarkdown(text: string): string {
-  markdown ??= new marked.Marked({
+/** The library may load after this script. */
+function markdownFormat() {
+  markdown ??= new marked.Marked<string, string>({
     breaks: true,
     renderer: {
       html: ({ text: html }) => escapeText(html),
@@ -26,5 +27,7 @@ function renderMarkdown(text: string): string {
           : escapeText(name),
     },
   });
-  return markdown.parse(text) as string;
+  return markdown;
 }
+
+const renderMarkdown = (text: string) => markdownFormat().parse(text, { async: false });
