@@ -94,7 +94,10 @@ describe('a foreground command', () => {
   });
 
   it('does not wait for a server that it leaves behind, even while that prints', async () => {
-    const result = await run({ command: '(while :; do echo up; sleep 0.1; done) & echo $!', timeout: 60 });
+    const result = await run(
+      { command: '(while :; do echo up; sleep 0.1; done) & echo $!', timeout: 60 },
+      { permissionLevel: 'danger-full-access' },
+    );
     process.kill(Number.parseInt(result.stdout.replace(/^(up\n)+/, ''), 10));
     expect(result).toMatchObject({ success: true, exitCode: 0 });
   });
