@@ -7,7 +7,6 @@ from bridge_media import (
     GAPLESS,
     SQUARE_PIXELS,
     VIDEO_CODING,
-    MediaError,
     make,
     photo,
     reading,
@@ -28,7 +27,6 @@ def file_clip(found):
         "filters": "null",
         # Silence of no length would never end.
         "seconds": max(found["duration"], 1 / FRAME_RATE),
-        "has_picture": found["kind"] != "audio",
         "has_audio": found["has_audio"],
     }
 
@@ -46,7 +44,6 @@ def picture_clip(path, seconds):
         "turn": TURNS.get(turn_in(found), "null"),
         "filters": shown,
         "seconds": seconds,
-        "has_picture": True,
         "has_audio": False,
     }
 
@@ -66,7 +63,6 @@ def card_clip(text, size):
         "input": ["-f", "lavfi", "-i", source],
         "filters": f"drawtext={':'.join(options)},fade=in:d=0.5",
         "seconds": CARD_SECONDS,
-        "has_picture": True,
         "has_audio": False,
     }
 
@@ -79,8 +75,6 @@ def escaped(text):
 
 def join(op, clips, size, target):
     """Plays the clips one after the other; those of another shape get black bars. Without a size, sounds only."""
-    if size and not all(clip["has_picture"] for clip in clips):
-        raise MediaError("不能把纯音频和视频拼接在一起")
     has_audio = any(clip["has_audio"] for clip in clips)
     inputs, chains, pads = [], [], ""
     for index, clip in enumerate(clips):

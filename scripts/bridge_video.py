@@ -139,7 +139,10 @@ def concat(args):
     picture = next((found["path"] for found in files if found["kind"] == "image"), None)
     if picture:
         raise MediaError(f"图片不能直接拼接，请先用 img_to_video 变成视频: {picture}")
-    size = film_size(files[0]) if "width" in files[0] else None
+    kinds = {found["kind"] for found in files}
+    if len(kinds) > 1:
+        raise MediaError("不能把纯音频和视频拼接在一起")
+    size = film_size(files[0]) if "video" in kinds else None
     target = product(args, files[0]["path"], ".mp4" if size else ".m4a")
     return {"output_path": join("concat", [file_clip(found) for found in files], size, target)}
 

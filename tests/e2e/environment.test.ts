@@ -1,5 +1,5 @@
 // The environment panel as a person uses it in the development cloud's page.
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -13,6 +13,11 @@ case "$*" in
   '-c import win32gui') ;;
   *'pip install'*)
     echo "Collecting packages"
+    if [ -f "$HOME/offline" ]; then
+      echo "WARNING: Retrying (Retry(total=0, connect=None)) after connection broken by 'NewConnectionError'" >&2
+      echo "ERROR: No matching distribution found" >&2
+      exit 1
+    fi
     [ -f "$HOME/online" ] || sleep 4321
     mkdir -p "$installed" && touch "$installed/rapidocr_onnxruntime.py" "$installed/onnxruntime.py"
     ;;
@@ -69,6 +74,11 @@ it('shows what is missing, cancels an install, and has it after another try', as
   await ocr.getByText('安装', { exact: true }).waitFor();
   expect(running()).toEqual([]);
 
+  writeFileSync(join(program.home, 'offline'), '');
+  await ocr.getByText('安装', { exact: true }).click();
+  await panel.getByText('RapidOCR：连不上网络').waitFor();
+
+  rmSync(join(program.home, 'offline'));
   writeFileSync(join(program.home, 'online'), '');
   await ocr.getByText('安装', { exact: true }).click();
   await panel.getByText('RapidOCR：完成').waitFor();

@@ -192,6 +192,8 @@ describe('video operations', () => {
     ['compress', { videoPath: file('voice.mp3') }, '文件里没有视频画面'],
     ['mux_audio', { videoPath: film, audioPath: file('logo.png') }, 'FFmpeg 处理失败'],
     ['concat', { clips: [film, file('logo.png')] }, '图片不能直接拼接'],
+    ['concat', { clips: [film, file('voice.mp3')] }, '不能把纯音频和视频拼接在一起'],
+    ['concat', { clips: [file('voice.mp3'), film] }, '不能把纯音频和视频拼接在一起'],
     ['trim', { videoPath: film, cuts: [[9, 10]] }, '没有要保留的片段'],
     ['trim', { videoPath: film, cuts: [[0.01, 0.02]] }, 'FFmpeg 处理失败'],
     ['probe', { path: import.meta.filename }, '无法读取媒体文件'],

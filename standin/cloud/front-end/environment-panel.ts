@@ -51,10 +51,15 @@ const CARDS: Record<Component, Card> = {
   comfyui: { name: 'ComfyUI', install: desktop?.installComfyUI, uninstall: () => desktop.uninstallComfyUI() },
 };
 
+/** How pip's last try at a server ends, and npm's. */
+const IS_OFFLINE =
+  /Retry\(total=0,|Max retries exceeded|^npm (error|ERR!) code (E\w*TIMEDOUT|ENOTFOUND|EAI_AGAIN|ECONN|ENET|EHOST)/m;
+
 /** Of all that a package manager has said; the log shows the rest. */
 function mainLine(error = ''): string | undefined {
   const lines = error.trim().split('\n');
-  return lines.find(line => /^(npm )?error\b/i.test(line)) ?? lines.at(-1);
+  const main = lines.find(line => /^(npm )?error\b/i.test(line)) ?? lines.at(-1);
+  return IS_OFFLINE.test(error) ? `连不上网络，请检查网络后重试（${main}）` : main;
 }
 
 const button = (text: string, onclick: () => unknown) =>

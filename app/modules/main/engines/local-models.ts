@@ -1,10 +1,9 @@
 // What the user has set for the local models, in `local-models.json` of the data root.
-import { copyFileSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import type { LocalModelConfig } from '../../../channels/engines';
 import { attempt } from '../../../common/attempt';
 import { getVqrRoot } from '../data/vqr-root';
-import { readRecord, writeRecord } from '../files/json-file';
+import { changeRecord, readRecord } from '../files/json-file';
 import { makeFolder } from '../files/make-folder';
 
 type Settings = Partial<LocalModelConfig>;
@@ -24,13 +23,9 @@ export function readLocalModels(): LocalModelConfig {
   return { ...settings, models: settings.models || [], presets: settings.presets || {} };
 }
 
-/** Puts some settings into the file and leaves the others. A damaged file is set aside first. */
-export function saveLocalModels(changes: object): void {
-  const file = localModelsFile();
-  const settings = attempt(readSettings);
-  if (!settings) copyFileSync(file, `${file}.broken-${Date.now()}`);
-  writeRecord(file, { ...settings, ...changes });
-}
+/** Puts some settings into the file and leaves the others. */
+export const saveLocalModels = (changes: object) =>
+  changeRecord(localModelsFile(), settings => ({ ...settings, ...changes }));
 
 /** Answers the folder; an empty text goes back to the usual one. */
 export function chooseFolder(name: Folder, folder: string): string {

@@ -1,6 +1,7 @@
 // Records kept in files of their own, for people to read, too.
-import { existsSync, readFileSync } from 'node:fs';
+import { copyFileSync, existsSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
 import { makeFolder } from './make-folder';
 import { replaceFileSync } from './replace-file';
@@ -29,4 +30,14 @@ export function readSoundRecord<Content extends object>(file: string): Content |
 export function writeRecord(file: string, content: object): void {
   makeFolder(dirname(file));
   replaceFileSync(file, JSON.stringify(content, null, 2));
+}
+
+/** Makes a file's next content of its last. One that can't be read is set aside first, so that nothing in it is lost. */
+export function changeRecord<Content extends object>(
+  file: string,
+  change: (stored: Content | undefined) => Content,
+): void {
+  const stored = attempt(() => readRecord<Content>(file));
+  if (!stored && existsSync(file)) copyFileSync(file, `${file}.broken-${Date.now()}`);
+  writeRecord(file, change(stored));
 }

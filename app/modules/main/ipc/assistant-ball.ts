@@ -142,7 +142,7 @@ function showMenu(): void {
     if (isLive(window)) push(window.webContents, 'assistant-ball-open-settings');
   };
   Menu.buildFromTemplate([
-    { label: '🐧 恢复默认形象', click: () => void changePet(defaultPetConfig()) },
+    { label: '🐧 恢复默认形象', click: () => void attempt(() => changePet(defaultPetConfig())) },
     { label: '⚙ 打开设置', click: openSettings },
   ]).popup({ window });
 }

@@ -13,7 +13,7 @@ import type {
 } from '../../../channels/assistant';
 import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
-import { readRecord, writeRecord } from '../files/json-file';
+import { changeRecord, readRecord } from '../files/json-file';
 import { makeFolder } from '../files/make-folder';
 
 const inUserData = (name: string) => join(app.getPath('userData'), name);
@@ -32,8 +32,11 @@ const NEW_BALL: BallConfig = {
   anims: null,
 };
 
-export function readBallConfig(): BallConfig {
-  const stored = attempt(() => readRecord<BallConfig & { toolsReadOnly?: boolean }>(ballFile()));
+type StoredBall = BallConfig & { toolsReadOnly?: boolean };
+
+export const readBallConfig = () => completeBall(attempt(() => readRecord<StoredBall>(ballFile())));
+
+function completeBall(stored: StoredBall | undefined): BallConfig {
   if (!stored) return { ...NEW_BALL };
   // Old files know only whether tools may write.
   const permissionLevel = stored.permissionLevel || (stored.toolsReadOnly === true ? 'partial' : 'full');
@@ -68,16 +71,20 @@ const BALL_RULES: Record<keyof BallConfig, Rule> = {
   lastSessionId: { accepts: isText },
 };
 
+/** Answers what is stored now, also when the change couldn't be. */
 export function saveBallConfig(change: unknown): BallConfig {
-  const present = readBallConfig();
-  if (!isRecord(change)) return present;
+  if (isRecord(change)) {
+    attempt(() => changeRecord<BallConfig>(ballFile(), stored => mergeBall(completeBall(stored), change)));
+  }
+  return readBallConfig();
+}
+
+function mergeBall(present: BallConfig, change: Record<string, unknown>): BallConfig {
   const entries = Object.entries(BALL_RULES).map(([key, { accepts, keep = (stored: unknown) => stored }]) => [
     key,
     accepts(change[key]) ? change[key] : keep(present[key as keyof BallConfig]),
   ]);
-  const config = Object.fromEntries(entries.filter(([, value]) => value !== undefined)) as BallConfig;
-  attempt(() => writeRecord(ballFile(), config));
-  return config;
+  return Object.fromEntries(entries.filter(([, value]) => value !== undefined)) as BallConfig;
 }
 
 const STATES: readonly PetState[] = ['idle', 'hover', 'typing', 'working', 'done'];
@@ -149,6 +156,7 @@ export function readPetConfig(): PetConfig {
 const isCard = (card: PetCard) =>
   Boolean(card?.id && ['image', 'video'].includes(card.type) && (card.url || card.path));
 
+/** Fails when the pet can't be stored. */
 export function savePetConfig(pet: Partial<PetConfig>): PetConfig {
   const schemes = readSchemes(pet.schemes, cards => cards.filter(isCard));
   const known = SCHEMES.map(name => [
@@ -156,7 +164,7 @@ export function savePetConfig(pet: Partial<PetConfig>): PetConfig {
     Object.fromEntries(STATES.map(state => [state, schemes[name][state]])),
   ]);
   const config = { mode: 'card', active: activeOf(pet), schemes: Object.fromEntries(known) } as PetConfig;
-  attempt(() => writeRecord(petFile(), config));
+  changeRecord(petFile(), () => config);
   return config;
 }
 

@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app, BrowserWindow, type Rectangle, screen } from 'electron';
@@ -205,6 +213,23 @@ describe('settings', () => {
     expect(stored).toMatchObject({ ...first, ttsVoice: '', lastSessionId: 's', permissionLevel: 'partial' });
     expect(stored).not.toHaveProperty('unknown');
   });
+});
+
+it('keeps damaged settings beside the new ones, and says when nothing could be stored', async () => {
+  const folder = app.getPath('userData');
+  for (const name of ['ball-config.json', 'pet-config.json']) writeFileSync(join(folder, name), '{"mine":');
+  await request('assistant-ball-set-config', { modelId: 'm' });
+  await request('assistant-ball-set-pet-config', {});
+  const kept = readdirSync(folder).filter(name => name.includes('.broken-'));
+  expect(kept.map(name => readFileSync(join(folder, name), 'utf8'))).toEqual(['{"mine":', '{"mine":']);
+
+  for (const name of ['ball-config.json', 'pet-config.json']) {
+    rmSync(join(folder, name));
+    mkdirSync(join(folder, name));
+  }
+  expect(await request('assistant-ball-set-config', { modelId: 'm' })).toMatchObject({ modelId: '' });
+  await expect(request('assistant-ball-set-pet-config', {})).rejects.toThrow();
+  for (const name of ['ball-config.json', 'pet-config.json']) rmSync(join(folder, name), { recursive: true });
 });
 
 describe('the pet', () => {
