@@ -1,5 +1,6 @@
 // Says what a file is that a tool can't show, and how the agent gets at what is in it.
-import { basename } from 'node:path';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
 import { declaredEncoding } from '../files/decode-out';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { ACCEPTED_MIME, sniffImageMime } from './image-bytes';
@@ -63,13 +64,19 @@ export function kindOfBinary(head: Buffer): Kind | undefined {
 /** After a crash, the end of a log may be zeros. */
 const isLikeText = (head: Buffer) => head.filter(byte => byte < 9).length < head.length / 20;
 
-/** `obstacle` says why the tool doesn't take what is at that path or address. */
-export function refusalOf(kind: Kind, place: string, obstacle: string): Error {
+/** `obstacle` says why the tool doesn't take what is at that path or address. A download would go into `folder`. */
+export function refusalOf(kind: Kind, place: string, obstacle: string, folder?: string): Error {
   const found = `「${place}」是${kind.name}，${obstacle}——请`;
   if (!/^https?:/i.test(place)) return new Error(`${found}${kind.way(place)}。`);
-  const file = basename(new URL(place).pathname) || 'download';
-  return new Error(`${found}先${downloadOf(place, file)}，再${kind.way(file)}。`);
+  const { way, file } = downloadOf(place, folder);
+  return new Error(`${found}先${way}，再${kind.way(file)}。`);
 }
 
-export const downloadOf = (address: string, file: string) =>
-  `用 pwsh 下载：\`Invoke-WebRequest -UseBasicParsing ${psLiteral(address)} -OutFile ${psLiteral(file)}\``;
+/** How the agent gets a file from the web, and where it then is. */
+export function downloadOf(address: string, folder?: string): { way: string; file: string } {
+  // No other file has this name, and Windows can hold it.
+  const name = `${Date.now()}-${basename(new URL(address).pathname).replace(/[*:]/g, '_')}`;
+  const file = join(folder || tmpdir(), name);
+  const command = `Invoke-WebRequest -UseBasicParsing ${psLiteral(address)} -OutFile ${psLiteral(file)}`;
+  return { way: `用 pwsh 下载：\`${command}\``, file };
+}

@@ -8,7 +8,7 @@ export const MAX_PICTURE_BYTES = 64 * 1024 * 1024;
 
 const OBSTACLE = '模型看不了';
 
-export const tooLarge = (place: string) => refusalOf(LARGE_PICTURE, place, OBSTACLE);
+export const tooLarge = (place: string, folder?: string) => refusalOf(LARGE_PICTURE, place, OBSTACLE, folder);
 
 /** The bytes of a file whose beginning shows that it is a picture. */
 export async function readPicture(path: string): Promise<Buffer> {
@@ -22,13 +22,14 @@ export async function readPicture(path: string): Promise<Buffer> {
 export async function pictureForModel(
   bytes: Buffer,
   place: string,
+  folder?: string,
 ): Promise<{ base64: string; mime: string }> {
   const picture = await encodeForModel(bytes);
-  if (!picture) throw noPicture(bytes.subarray(0, HEAD_BYTES), place);
+  if (!picture) throw noPicture(bytes.subarray(0, HEAD_BYTES), place, folder);
   return { base64: picture.base64, mime: picture.mime };
 }
 
-function noPicture(head: Buffer, place: string): Error {
+function noPicture(head: Buffer, place: string, folder?: string): Error {
   if (head.length === 0) return new Error(`「${place}」是个空文件（0 字节）——不可能是有效图片`);
-  return refusalOf(kindOfBinary(head) ?? TEXT, place, OBSTACLE);
+  return refusalOf(kindOfBinary(head) ?? TEXT, place, OBSTACLE, folder);
 }

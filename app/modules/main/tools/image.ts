@@ -29,8 +29,9 @@ export default defineTool({
   },
   async run({ path, url }, ctx) {
     if (url) {
-      const bytes = await download(new URL(url));
-      return { success: true, ...(await pictureForModel(bytes, url)), size: bytes.length };
+      const bytes = await download(new URL(url), ctx?.workspaceDir);
+      const picture = await pictureForModel(bytes, url, ctx?.workspaceDir);
+      return { success: true, ...picture, size: bytes.length };
     }
     if (!path) throw new Error('缺少 path 或 url 参数');
     const place = placeForReading(path, {}, ctx?.workspaceDir);
@@ -51,7 +52,7 @@ async function sizeOf(bytes: Buffer): Promise<{ width: number; height: number }>
   }
 }
 
-async function download(address: URL): Promise<Buffer> {
+async function download(address: URL, folder?: string): Promise<Buffer> {
   if (!/^https?:$/.test(address.protocol)) throw new Error(`只支持 http 和 https 网址：${address.protocol}`);
   const ending = new AbortController();
   const silence = setTimeout(() => ending.abort(new Error('图片下载超时（15 秒没有收到数据）')), SILENCE_MS);
@@ -63,7 +64,7 @@ async function download(address: URL): Promise<Buffer> {
     for await (const piece of response.body ?? []) {
       silence.refresh();
       size += piece.length;
-      if (size > MAX_PICTURE_BYTES) throw tooLarge(address.href);
+      if (size > MAX_PICTURE_BYTES) throw tooLarge(address.href, folder);
       pieces.push(piece);
     }
     return Buffer.concat(pieces);

@@ -50,7 +50,7 @@ export default defineTool({
       visited.add(address);
       let reply: Reply;
       try {
-        reply = await fetchOnce(address, allowInsecure === true);
+        reply = await fetchOnce(address, allowInsecure === true, ctx?.workspaceDir);
       } catch (error) {
         if (address === url) throw error;
         tell('done', { url });
@@ -67,7 +67,7 @@ export default defineTool({
       }
 
       const binary = target ? undefined : kindOfBinary(body.subarray(0, HEAD_BYTES));
-      if (binary) throw refusalOf(binary, address, '不是网页');
+      if (binary) throw refusalOf(binary, address, '不是网页', ctx?.workspaceDir);
       const page = await onThread(require.resolve('../web/page-text'), readPage, body, reply.type);
       if (target) {
         tell('done', { url, status });
@@ -76,7 +76,7 @@ export default defineTool({
       const truncated = page.text.length > MAX_CHARACTERS;
       const content = truncated ? `${page.text.slice(0, MAX_CHARACTERS)}\n\n... (截断至50KB)` : page.text;
       const hint = truncated
-        ? `要看其余部分，请先${downloadOf(address, 'page.txt')}，再用 read 分段读。`
+        ? `要看其余部分，请先${downloadOf(address, ctx?.workspaceDir).way}，再用 read 分段读。`
         : '';
       if (!page.isHtml) {
         tell('done', { url, size: page.size });
@@ -107,7 +107,7 @@ interface Reply {
   body: Buffer;
 }
 
-async function fetchOnce(url: string, allowInsecure: boolean): Promise<Reply> {
+async function fetchOnce(url: string, allowInsecure: boolean, folder?: string): Promise<Reply> {
   const address = attempt(() => new URL(url));
   if (!address) throw new Error(`网址格式不正确: ${url}`);
   const options = { headers: HEADERS, timeout: SILENCE_MS, rejectUnauthorized: !allowInsecure };
@@ -116,7 +116,7 @@ async function fetchOnce(url: string, allowInsecure: boolean): Promise<Reply> {
   let size = 0;
   for await (const piece of bodyOf(reply)) {
     size += piece.length;
-    if (size > MAX_BYTES) throw new Error(`响应过大（超过 5MB）——请${downloadOf(url, 'download')}`);
+    if (size > MAX_BYTES) throw new Error(`响应过大（超过 5MB）——请${downloadOf(url, folder).way}`);
     pieces.push(piece);
   }
   return {

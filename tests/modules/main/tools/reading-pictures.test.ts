@@ -96,7 +96,7 @@ describe('image', () => {
       const messageFor = async (path: string) => (await imageTool.run({ url: server.url + path })).summary;
       expect(await messageFor('/none.png')).toContain('HTTP 404');
       expect(await messageFor('/old.bmp')).toMatch(
-        /请先用 pwsh 下载：`Invoke-WebRequest .*\/old\.bmp' -OutFile 'old\.bmp'`，再用 ocr .*FromFile\('old\.bmp'\)/,
+        /请先用 pwsh 下载：`Invoke-WebRequest .*\/old\.bmp' -OutFile '(.*old\.bmp)'`，再用 ocr .*FromFile\('\1'\)/,
       );
       vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
       const message = messageFor('/slow');

@@ -127,8 +127,8 @@ describe('web_fetch', () => {
   it('says what it fetched instead of a text, and how to get at it', async () => {
     answers['/a%20b.pdf'] = send('%PDF-1.7\n');
     const { summary } = await run('web_fetch', { url: `${site}/a%20b.pdf` });
-    expect(summary).toContain(
-      `是一份 PDF 文档，不是网页——请先用 pwsh 下载：\`Invoke-WebRequest -UseBasicParsing '${site}/a%20b.pdf' -OutFile 'a%20b.pdf'\`，再用 pwsh 读出文字：\`python -m markitdown 'a%20b.pdf'\``,
+    expect(summary).toMatch(
+      /是一份 PDF 文档，不是网页——请先用 pwsh 下载：`Invoke-WebRequest -UseBasicParsing 'http:.*\/a%20b\.pdf' -OutFile '(\/.*a%20b\.pdf)'`，再用 pwsh 读出文字：`python -m markitdown '\1'`/,
     );
   });
 
