@@ -27,7 +27,7 @@ export async function readText(imagePath: string): Promise<ReadText> {
   if (error) {
     return fail(
       `OCR 引擎报错：${error}`,
-      '引擎报错。若是图片路径问题，确认文件存在且是 png/jpg；若是引擎问题，改用 gui_observe。',
+      '引擎报错。若是图片路径问题，确认文件存在且是 png/jpg；若是引擎问题，改用 image 直接看图。',
     );
   }
   if (typeof text !== 'string') {

@@ -6,6 +6,7 @@ import { isFolder } from '../files/file-kind';
 import { makeFolder } from '../files/make-folder';
 import { failedTo, failIfTaken, judge, placeInWorkspace, refusalToChange } from '../permissions/file-change';
 import { isUnapprovable } from '../permissions/sandbox-policy';
+import { psLiteral } from '../processes/pwsh-resolver';
 import { defineTool } from './tool-sdk';
 
 export default defineTool({
@@ -29,6 +30,7 @@ export default defineTool({
     const destination = isFolder(to) ? join(to, basename(from)) : to;
     try {
       if (!isUnapprovable(judge('copy', to, ctx))) failIfTaken(from, destination, 'copy');
+      if (isFolder(from)) throw new Error(isNoFile(from, to));
       const refusal = await refusalToChange('copy', to, ctx, destination);
       if (refusal) return refusal;
       const step = stepsOf('copy', ctx);
@@ -43,3 +45,6 @@ export default defineTool({
     }
   },
 });
+
+const isNoFile = (from: string, to: string) =>
+  `「${from}」是目录，本工具只复制文件——整个目录请用 pwsh 复制：\`Copy-Item -Recurse -LiteralPath ${psLiteral(from)} -Destination ${psLiteral(to)}\``;

@@ -70,7 +70,11 @@ export default defineTool({
     }
     const { places, length, replacement } = find(oldText, newText, text);
     const count = places.length;
-    if (count === 0) return fail('未找到要替换的文本');
+    if (count === 0) {
+      return fail(
+        `未找到要替换的文本——请用 read 重读「${abs}」，old_string 照抄原文（空格和换行也要一样）。`,
+      );
+    }
     if (count > 1 && params.replace_all !== true) {
       return fail(
         `old_string 在文件里出现了 ${count} 次，无法确定要改哪一处——① 请多带几行上下文让它唯一（推荐），或 ② 若确实要全部替换，传 replace_all: true。`,

@@ -117,19 +117,22 @@ const ERROR_HINTS: readonly (readonly [RegExp, string])[] = [
     /^TOOL_PARAM_INVALID /,
     '参数不合规。**按提示里列出的字段名改**（看 error.message），改完直接重试 —— 不要猜别的参数名。',
   ],
+  // Such a message names the way itself.
+  [/——请/, ''],
   [
     /ERR_ABORTED/,
     `页面加载被中断（ERR_ABORTED）。常见原因：① 目标是 \`about:blank\`（不能用来测导航）② 页面还在加载时被下一次导航打断 ③ 目标站点拒绝嵌入。**换一个真实网址（如 ${SAMPLE_ADDRESS}）重试一次**；仍失败就改用 \`web_fetch\` 抓正文。`,
   ],
   [
-    /ERR_CONNECTION|ERR_NAME_NOT_RESOLVED|ERR_INTERNET|ENOTFOUND|ECONNREFUSED|FETCH FAILED/,
-    '网络层失败（域名解析或连接被拒）。**先确认网址拼写和本机网络**，再重试；浏览器打不开的网页，可以用 `web_fetch` 抓正文（不依赖浏览器）。',
+    /ERR_CONNECTION|ERR_NAME_NOT_RESOLVED|ERR_INTERNET|ENOTFOUND|ECONNREFUSED|ECONNRESET|SOCKET HANG UP|FETCH FAILED/,
+    '网络层失败（域名解析不了，或连接被拒、被中断）。**先确认网址拼写和本机网络**，再重试；浏览器打不开的网页，可以用 `web_fetch` 抓正文（不依赖浏览器）。',
   ],
   [
     /ERR_TIMED_OUT|ERR_TIMEOUT/,
     '目标响应超时。**别原地重试**（大概率还是超时）—— 换更快的源，或改用 `web_fetch` 抓正文。',
   ],
   [/ENOENT/, '路径不存在。**先用 `ls` 或 `glob` 确认实际路径**，再拿确认到的路径重试 —— 不要凭印象拼路径。'],
+  [/EISDIR/, '这是目录，不是文件。**先用 `ls` 看里面有什么**，再拿里面的文件重试。'],
   [
     /EACCES|EPERM/,
     '没有权限访问这个位置（系统保护目录 / 需要管理员 / 文件正被别的程序占用）。**换到用户目录下操作**，或请用户关掉占用它的程序。',

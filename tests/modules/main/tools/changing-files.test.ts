@@ -182,7 +182,9 @@ describe('write', () => {
     process.chdir(workspace);
     const { result } = await run('write', { path: 'b.txt', content: '' });
     process.chdir(here);
-    expect(result['note']).toContain(`（${result['path']}）`);
+    expect(result['note']).toMatch(
+      `（${result['path']}）。若你要的是用户所选工作目录，请用绝对路径「${join(workspace, 'b.txt')}」重写。`,
+    );
   });
 
   it('marks a script that Windows PowerShell would misread', async () => {
@@ -241,13 +243,18 @@ describe('edit', () => {
   });
 
   it.each([
-    ['a text that is not there', 'aaa', { old_string: 'b' }, /未找到要替换的文本$/],
-    ['an empty text', 'aaa', { old_string: '' }, /未找到要替换的文本$/],
+    [
+      'a text that is not there',
+      'aaa',
+      { old_string: 'b' },
+      /未找到要替换的文本——请用 read 重读「\/.*a\.txt」/,
+    ],
+    ['an empty text', 'aaa', { old_string: '' }, /未找到要替换的文本/],
     ['one of several places', 'a a a', { old_string: 'a' }, /出现了 3 次/],
     ['to store half a character', 'a', { old_string: 'a', new_string: 'a\ud83d' }, /残缺字符/],
     [
       'binary content',
-      Buffer.from('title \xff\xd8\x00\x81\x20', 'latin1'),
+      Buffer.from('a title before a longer text \xff\xd8\x00\x81\x20', 'latin1'),
       { old_string: 'title' },
       /不是 UTF-8/,
     ],
@@ -382,6 +389,9 @@ describe('copy, move and delete', () => {
       expect(await failure(tool!, 'none', 'a.txt')).toMatch(/「.*none」不存在/);
     }
     expect(await failure('copy', 'a.txt', 'sub')).toMatch(/sub\/a\.txt」已存在/);
+    expect(await failure('copy', 'sub', 'copy')).toMatch(
+      /是目录，.*`Copy-Item -Recurse -LiteralPath '.*sub' -Destination '.*copy'`/,
+    );
     expect(await failure('copy', 'a.txt', 'a.txt')).toMatch(/就是源文件自己/);
     expect(await failure('move', 'b.txt', 'sub')).toMatch(/请把 to 写成「.*sub\/b\.txt」$/);
     expect(await failure('move', 'a.txt', './a.txt')).toBeUndefined();

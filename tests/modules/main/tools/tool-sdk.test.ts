@@ -95,6 +95,7 @@ describe('defineTool', () => {
 
 it.each([
   [{ code: 'TOOL_PARAM_INVALID' }, '参数不合规'],
+  [{ message: '太长——请分段读' }, /^$/],
   [{ message: 'net::ERR_ABORTED' }, '页面加载被中断'],
   [{ message: 'net::err_connection_refused' }, '网络层失败'],
   [{ message: 'getaddrinfo ENOTFOUND nowhere.example' }, '网络层失败'],
@@ -105,7 +106,7 @@ it.each([
   [{ code: 'ERR_SOCKET_TIMEOUT' }, '执行失败'],
   [{ message: '等待\n超时' }, '操作超时'],
 ])('the hint for %j', (error, start) => {
-  expect(_errorHint(error)).toContain(start);
+  expect(_errorHint(error)).toMatch(start);
 });
 
 describe('normalizeResult', () => {
