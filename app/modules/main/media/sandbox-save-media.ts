@@ -1,6 +1,5 @@
 // Puts media into the sandbox of a conversation: what the cloud, the page and the workflow engine have made.
 import { accessSync, constants, realpathSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
@@ -9,6 +8,7 @@ import { getMediaOutDir } from '../data/rpa-paths';
 import { getComfyUIBasedir } from '../data/vqr-root';
 import { installLayout } from '../engines/comfyui-layout';
 import type { createDownloader } from '../engines/download';
+import { removeDownload } from '../environment/download-record';
 import { copyOverFile } from '../files/copy-file';
 import { isFile, isFolder } from '../files/file-kind';
 import { withFreePath } from '../files/free-path';
@@ -51,11 +51,19 @@ export async function saveRemoteMedia(
   const name = withExtension(firstName([hint, ...namesIn(url)], 'media'), '.bin');
   return withFreePath(
     number => join(folder, numberName(name, number)),
-    async destPath => {
-      const result = await download({ key: `media-${Date.now()}`, url, destPath, maxRetries: 1 });
-      if (!result.success) throw new Error(result.error || '下载失败');
-      await rm(`${destPath}.meta`, { force: true }).catch(() => {});
-      return result.path;
+    async path => {
+      // Until it is whole, it has a name that no list of media takes for one.
+      const part = `${path}.part`;
+      // Another file of this name may have been broken off with the program.
+      await removeDownload(part);
+      try {
+        const result = await download({ key: `media-${Date.now()}`, url, destPath: part, maxRetries: 1 });
+        if (!result.success) throw new Error(result.error || '下载失败');
+        await renameWhenFree(part, path);
+        return path;
+      } finally {
+        await removeDownload(part);
+      }
     },
   );
 }

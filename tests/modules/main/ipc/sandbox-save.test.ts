@@ -85,7 +85,9 @@ describe('deleting', () => {
 describe('remote media', () => {
   const server = createServer(({ url }, reply) => {
     reply.statusCode = url === '/missing' ? 404 : 200;
-    reply.end('picture');
+    if (url !== '/broken.png') return void reply.end('picture');
+    reply.setHeader('Content-Length', 100);
+    reply.write('pict', () => reply.destroy());
   });
   let address: string;
   beforeAll(async () => {
@@ -125,6 +127,7 @@ describe('remote media', () => {
     });
     const missing = await request('save-remote-media', `${address}/missing`);
     expect(missing).toEqual({ success: false, error: 'HTTP 404' });
+    expect(await request('save-remote-media', `${address}/broken.png`)).toMatchObject({ success: false });
     expect(readdirSync(sandbox)).toEqual([]);
   });
 });
