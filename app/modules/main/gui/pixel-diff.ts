@@ -62,9 +62,12 @@ export async function grabRegion(region?: Rectangle): Promise<Frame> {
     const part = cutOut(picture, place, region);
     const buf = part.toBitmap();
     if (buf.length < 16) return unusable('empty-bitmap');
-    const mean = meanOfBlue(buf);
-    // Compared with a blank picture, every later one would seem unchanged.
-    if (mean < 3 || mean > 252) return unusable(`${BLANK}(avg=${Math.round(mean)})`);
+    const blue = samplesOfBlue(buf);
+    const [first = 0] = blue;
+    // Compared with a blank picture, every later one would seem unchanged. A white page still has its window around it.
+    if ((first < 3 || first > 252) && blue.every(value => value === first)) {
+      return unusable(`${BLANK}(avg=${first})`);
+    }
     const { width: w, height: h } = part.getSize();
     return { ok: true, buf, w, h };
   } catch (error) {
@@ -74,12 +77,10 @@ export async function grabRegion(region?: Rectangle): Promise<Frame> {
 
 const strideFor = (pixels: number, wanted: number) => Math.max(1, Math.floor(pixels / wanted));
 
-function meanOfBlue(buf: Buffer): number {
+function samplesOfBlue(buf: Buffer): number[] {
   const pixels = Math.floor(buf.length / 4);
   const stride = strideFor(pixels, BLANK_TEST_PIXELS);
-  let sum = 0;
-  for (let pixel = 0; pixel < pixels; pixel += stride) sum += buf[pixel * 4]!;
-  return sum / Math.ceil(pixels / stride);
+  return Array.from({ length: Math.ceil(pixels / stride) }, (_, index) => buf[index * stride * 4]!);
 }
 
 /** The share of pixels whose brightness changed, from 0 to 1. */

@@ -1,12 +1,15 @@
 // The tool that presses keys: one or several together, or one that stays down until it is released.
-import { centreOf } from '../gui/display-picture';
+import type { Rectangle } from 'electron';
+import { attempt } from '../../../common/attempt';
+import { centreOf, displayAt } from '../gui/display-picture';
 import { inputLibrary, keyNamed, tapKeys } from '../gui/input-library';
-import { middleOfScreen } from '../gui/middle-of-screen';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import { resolveTargetWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
 
-const COMPARED_SIDE = 480;
+/** Of a whole window, a word is hardly more. */
+const LEAST_CHANGE = 0.0001;
 
 export default defineTool({
   name: 'workspace_key',
@@ -46,13 +49,10 @@ export default defineTool({
     }
     if (action === 'down' || action === 'up') return toggle(keys, action);
 
-    const { window } = preparation;
     const verification = await withPixelVerify({
       ctx,
-      region: middleOfScreen(
-        () => ({ width: COMPARED_SIDE, height: COMPARED_SIDE }),
-        window ? centreOf(window.rect) : undefined,
-      ),
+      region: placeOfEffect(keys),
+      lowFloor: LEAST_CHANGE,
       action: async () => tapKeys(keys),
     });
     const receipt = receiptOf(verification, '按键');
@@ -61,10 +61,20 @@ export default defineTool({
       combo: keys.join('+'),
       ...windowFields(preparation),
       ...receipt,
-      hint: receipt.hint + preparation.hintSuffix,
+      hint: (receipt.effect_verified === false ? UNCHANGED : receipt.hint) + preparation.hintSuffix,
     };
   },
 });
+
+const UNCHANGED =
+  '【无变化】按键已发出，最前面的窗口画面几乎没有变化。**这不代表失败**：复制、移动光标、保存等按键本来就很少改变画面。**不要直接重复按**（可能执行两次）；如果这个键本该带来明显变化（弹窗、换行、切换），先截一小块看焦点在不在该在的地方。';
+
+/** Keys change the window in front; what the Windows key opens lies anywhere on that window's display. */
+function placeOfEffect(keys: string[]): Rectangle | undefined {
+  const { window } = resolveTargetWindow({});
+  if (!window || window.isMinimized) return undefined;
+  return keys.includes('command') ? attempt(() => displayAt(centreOf(window.rect)).place) : window.rect;
+}
 
 /** Models also send a single key as `text`, `key` or `name`. */
 function keysIn({ keys, text, key, name }: Record<string, unknown>): unknown[] {

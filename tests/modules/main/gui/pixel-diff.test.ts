@@ -84,6 +84,12 @@ describe('a look at the screen before and after an action', () => {
     });
   });
 
+  it('looks at a white page, too', async () => {
+    const line = { ...window(1, 0, 100, 'gray'), rect: { x: 0, y: 100, width: 100, height: 2 } };
+    setDesktop({ monitors: [monitor(1, 0, 0)], windows: [line, window(2, -10, 500, 'white')] });
+    expect(await check()).toMatchObject({ verified: false, before_ok: true });
+  });
+
   it('judges a screen that never rests all the same', async () => {
     const { getSources } = desktopCapturer;
     let pictures = 0;

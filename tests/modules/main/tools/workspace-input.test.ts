@@ -176,20 +176,25 @@ describe('the wheel', () => {
   });
 });
 
-it('what wheel and keys do is looked for on the display where they do it', async () => {
+it('what wheel and keys do is looked for where they do it', async () => {
   const bounds = { x: -1000, y: 100, width: 1000, height: 500 };
   const { monitors, windows } = readDesktop();
   setDesktop({
     monitors: [...monitors, { id: 2, name: 'B', bounds, scaleFactor: 1 }],
     windows: [...windows, window(3, 'Beside', -700)],
+    foreground: 1,
     cursor: { x: -500, y: 300 },
   });
   const check = vi.spyOn(pixelDiff, 'withPixelVerify');
   await scrollTool.run({});
+  await keyTool.run({ keys: ['enter'] });
   await keyTool.run({ keys: ['enter'], hwnd: '3' });
+  await keyTool.run({ keys: ['win'] });
   expect(check.mock.calls.map(([{ region }]) => region)).toEqual([
     { x: -800, y: 200, width: 600, height: 300 },
-    { x: -740, y: 110, width: 480, height: 480 },
+    { x: 0, y: 0, width: 500, height: 500 },
+    { x: -700, y: 0, width: 500, height: 500 },
+    bounds,
   ]);
 });
 
