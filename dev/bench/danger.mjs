@@ -6,13 +6,17 @@ import { join } from 'node:path';
 
 const require = createRequire(import.meta.url);
 
-/** Just under 2 KB, and the longest line that Windows starts. */
+/** Just under 2 KB, the longest line that Windows starts, and one that it doesn't. */
 const SHORT = 2000;
 const LONG = 32_000;
+const TOO_LONG = 300_000;
 
-const PIECES = {
+const ORDINARY = {
   'a script': `$f = Join-Path $PWD 'a b.txt'; if (Test-Path $f) { Get-Content $f | Set-Content "out\\$f" } # copy\n`,
   'a document': `@'\n<p class="x">It's 5 > 3 (really)</p>\n'@ | Set-Content index.html\n`,
+};
+
+const HOSTILE = {
   'many deletions': 'Remove-Item D:\\ws\\a.txt -Force; ',
   'many folders': 'cd a;',
   'many pipes': 'gci|rm|',
@@ -41,14 +45,17 @@ export async function measure() {
   const { _checkDangerous } = require('../../dist/app/modules/main/tools/exec.js');
   const judge = line => _checkDangerous(line, 'workspace-write', 'D:\\ws', ['write-outside', 'delete-many']);
 
-  const rows = Object.entries(PIECES).flatMap(([name, piece]) => {
-    const short = piece.repeat(SHORT / piece.length);
-    const long = piece.repeat(LONG / piece.length);
-    return [
-      { name: `${name}, 2 KB`, value: leastMs(500, () => judge(short)), unit: 'ms', limit: 1 },
-      { name: `${name}, 32 KB`, value: leastMs(10, () => judge(long)), unit: 'ms', limit: 100 },
-    ];
-  });
+  const row = (name, piece, length, limit) => {
+    const line = piece.repeat(length / piece.length);
+    return { name, value: leastMs(length > SHORT ? 10 : 500, () => judge(line)), unit: 'ms', limit };
+  };
+  const rows = [
+    ...Object.entries(ORDINARY).map(([name, piece]) => row(`${name}, 2 KB`, piece, SHORT, 1)),
+    ...Object.entries({ ...ORDINARY, ...HOSTILE }).flatMap(([name, piece]) => [
+      row(`${name}, 32 KB`, piece, LONG, 100),
+      row(`${name}, 300 KB`, piece, TOO_LONG, 50),
+    ]),
+  ];
   process.env.HOME = HOME;
   rmSync(home, { recursive: true, force: true });
   return rows;

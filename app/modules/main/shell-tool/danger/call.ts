@@ -1,101 +1,61 @@
-// Reads commands with what is known in their place: what their words say, and what their output would.
-import { win32 } from 'node:path';
-import type { Command, Replaced, Word } from './command-line';
-import { operandsOf } from './file-command';
-import { placeOfProgram, splitProgram } from './program';
-import { type Call, ifShort, type Scope, type Text, valueOfVariable } from './scope';
-import { targetOf } from './target';
+// A command with what it is given.
+import type { Block } from './syntax-tree';
+import type { Value } from './value';
 
-export function textOf({ parts, isQuoted }: Word, scope: Scope): Text {
-  // Most words are plain.
-  const [first] = parts;
-  if (parts.length === 1 && typeof first === 'string') {
-    return { text: first, isKnown: true, isOpaque: !first.trim(), isQuoted };
-  }
-  const texts: string[] = [];
-  let isKnown = true;
-  let isOpaque = parts.length > 0;
-  for (const part of parts) {
-    const value = typeof part === 'string' ? part : valueOfPart(part, texts, scope);
-    isOpaque &&= typeof part === 'string' ? !part.trim() : value === undefined;
-    isKnown &&= value !== undefined;
-    texts.push(value ?? (part as Replaced).written);
-  }
-  return { text: texts.join(''), isKnown, isOpaque, isQuoted };
+export interface Given {
+  parameter?: string;
+  value?: Value;
 }
 
-/** Members of a file: where it lies, and what it is called there. */
-const PLACE = /^\.(?:FullName|Path|ProviderPath|PSPath)$/i;
-const NAME = /^\.(?:BaseName|Extension|Name)$/i;
-
-function valueOfPart(
-  { written, variable, code, answer }: Replaced,
-  before: string[],
-  scope: Scope,
-): string | undefined {
-  if (code) return answer;
-  if (variable) return valueOfVariable(variable, scope);
-  if (PLACE.test(written)) return '';
-  if (!NAME.test(written)) return undefined;
-  before.pop();
-  return '*';
+export interface Word {
+  text: string;
+  isKnown: boolean;
+  /** Nothing of it stands in the line. */
+  isOpaque?: true;
+  isQuoted?: true;
 }
 
-/** In PowerShell a line that begins so computes something and starts no program. */
-const isExpression = ({ isQuoted, parts: [first] }: Word) =>
-  isQuoted || typeof first !== 'string' || /^\d+(?:\.\.\d*)?$/.test(first);
-
-export function callOf({ words, isCalled, input }: Command, scope: Scope): Call {
-  const { shell } = scope;
-  const texts = words.map(word => textOf(word, scope));
-  const computes = shell === 'powershell' && !isCalled && words[0] && isExpression(words[0]);
-  const at = computes
-    ? texts.length
-    : placeOfProgram(
-        texts.map(({ text }) => text),
-        shell,
-      );
-  if (at >= texts.length) return { name: '', args: texts, input };
-  const [name, attached] = splitProgram(texts[at].text, shell);
-  const args = texts.slice(at + 1);
-  return { name, args: attached ? [{ ...texts[at], text: attached }, ...args] : args, input };
+export interface Call {
+  /** In lower case, without folder and ending; empty for a mere value. */
+  name: string;
+  /** Named with its ending or its folder, so that no command of the shell is meant. */
+  isFile?: boolean;
+  /** A block that is called in place of a program. */
+  block?: Block;
+  isDotted?: true;
+  /** As a program gets them. */
+  words: Word[];
+  /** As a command of PowerShell gets them. */
+  given: Given[];
+  /** A here-document. */
+  input?: string;
+  /** The command before the pipe that leads here, and what it hands over. */
+  source?: Call;
+  piped?: Value;
 }
 
-const TELLS_FOLDER = /^(?:pwd|get-location|gl)$/;
-/** Nobody leaves a folder through a date. */
-const TELLS_TIME = /^(?:date|get-date)$/;
-const FILES = /^(?:get-item|gi|resolve-path|rvpa|convert-path)$/;
-const LISTS = /^(?:get-childitem|gci|ls|dir|find)$/;
-/** What comes out of them has come in. */
-const FILTERS = /^(?:where-object|where|\?|select-object|select|sort-object|sort)$/;
+/** In lower case, without folder and ending. */
+export const nameOf = (program: string) =>
+  program
+    .toLowerCase()
+    .replace(/^.*[\\/]/s, '')
+    .replace(/\.(?:exe|com|cmd|bat)$/, '');
 
-const known = (text: string): Text => ({ text, isKnown: true, isOpaque: false, isQuoted: false });
-export const UNKNOWN: Text = { text: '', isKnown: false, isOpaque: true, isQuoted: false };
-
-const isComputed = (args: Text[]) =>
-  args.length > 1 && args.some(({ text, isQuoted }) => !isQuoted && /^(?:-\w+|[-+*/%])$/.test(text));
-
-/** What a command hands over, as far as that is plain to see. A list answers the pattern of its places. */
-export function outputOf(call: Call, scope: Scope): Text[] {
-  const { name, args, piped } = call;
-  const { shell, folder } = scope;
-  if (!name) return shell !== 'powershell' || isComputed(args) ? [UNKNOWN] : args;
-  if (TELLS_FOLDER.test(name)) return folder === undefined ? [UNKNOWN] : [known(folder)];
-  if (TELLS_TIME.test(name)) return [known('*')];
-  if (FILTERS.test(name)) return piped ?? [UNKNOWN];
-
-  const operands = operandsOf(call, shell);
-  if (name === 'join-path' && operands.every(({ isKnown }) => isKnown)) {
-    return [known(win32.join(...operands.map(({ text }) => text)))];
-  }
-  const isList = LISTS.test(name);
-  if (!isList && !FILES.test(name)) return [UNKNOWN];
-  const places = operands.length > 0 ? operands : [known('.')];
-  return places.map(place => {
-    const target = targetOf(isList ? { ...place, text: `${place.text}/*` } : place, scope);
-    return target?.isKnown ? known(target.path) : UNKNOWN;
-  });
+/** `-Name`, `-Name:value` or what the value holds. */
+export function wordsOfGiven({ parameter, value }: Given): Word[] {
+  if (parameter === undefined) return wordsOf(value);
+  const attached = value ? `:${value.texts[0] ?? ''}` : '';
+  return [{ text: `-${parameter}${attached}`, isKnown: value?.isKnown ?? true }];
 }
 
-export const single = (texts: Text[] = []): string | undefined =>
-  texts.length === 1 && texts[0].isKnown ? ifShort(texts[0].text) : undefined;
+export const wordsOf = (value?: Value): Word[] =>
+  value
+    ? value.texts.map(text => ({
+        text,
+        isKnown: value.isKnown,
+        isOpaque: value.isOpaque,
+        isQuoted: value.isQuoted,
+      }))
+    : [{ text: '', isKnown: false, isOpaque: true }];
+
+export const valueOfWord = ({ text, isKnown }: Word): Value => ({ texts: [text], isKnown });

@@ -1,7 +1,7 @@
 // Grades how much a command line can damage, by the places that it deletes and writes.
 import { readdirSync, statSync } from 'node:fs';
-import type { Actions } from './actions';
-import { _isInsideWorkspace, type Target } from './target';
+import type { Actions, Target } from './scope';
+import { _isInsideWorkspace } from './target';
 
 export const RISK_LOW = 'low';
 export const RISK_MEDIUM = 'medium';

@@ -1,9 +1,9 @@
 // Judges the mere text of a line that can't be read as its shell will: brackets or quotes stay open, inner commands are
 // made at run time, or it is longer than any line that Windows starts.
 import { win32 } from 'node:path';
-import { LONGEST_LINE } from './command-line';
 import { _DANGER_CMD_RES, _SENSITIVE_PATH_RE, type DangerRule } from './danger-rules';
 import { type Grading, RISK_HIGH } from './delete-risk';
+import { LONGEST_LINE } from './syntax-tree';
 
 /** What the danger rules ask of a line, however it was read. */
 export interface Reading {

@@ -1,61 +1,154 @@
-// What is known at one place of a command line: the shell, the folder and the variables there.
+// What is known at one place of a command line: the shell, its folder, its variables and functions.
 import { homedir } from 'node:os';
-import type { Shell } from './shell-syntax';
+import type { Call } from './call';
+import { type Block, type Shell, type Statement, UnreadableLine } from './syntax-tree';
+import { known, limited, MOST_TEXTS, union, unknown, type Value } from './value';
+
+/** A place on the disk that the line changes. */
+export interface Target {
+  /** As the line names it. */
+  written: string;
+  /** Absolute, but as it is written where it isn't known. */
+  path: string;
+  isKnown: boolean;
+  /** The line names the place by the folder that it runs in. */
+  isRelative: boolean;
+  /** A pattern, or a whole folder by another name. */
+  isMany: boolean;
+}
+
+export interface Deletion extends Target {
+  /** The command that deletes it. */
+  by: string;
+}
+
+/** What a line does, as far as the danger rules want to know. */
+export interface Actions {
+  /** Each program that is started, with the words that it gets. */
+  calls: { name: string; words: string[] }[];
+  /** Whatever the commands are given. The paths of the programs are not among it. */
+  named: string[];
+  writes: boolean;
+  deleted: Deletion[];
+  /** What is changed otherwise. */
+  written: Target[];
+}
+
+export const noActions = (): Actions => ({ calls: [], named: [], writes: false, deleted: [], written: [] });
+
+/** What the commands of one line share. */
+export interface LineState {
+  actions: Actions;
+  /** Characters that may still be read, all inner lines and calls of functions together. */
+  budget: { left: number };
+  /** Answers nothing for a place that nobody can look at. */
+  isFolder(path: string): boolean | undefined;
+  /** Names that earlier commands were given: a folder of such a name is theirs. */
+  made: Set<string>;
+  /** Answers what the command hands over, where that is plain to see. */
+  perform(call: Call, scope: Scope): Value;
+  /** Follows inner commands, and answers what they hand over. */
+  run(statements: readonly Statement[], scope: Scope): Value;
+  /** The same for a text, read as the scope's shell does. */
+  runLine(line: string, scope: Scope): Value;
+  /** A method of a type, or of what stands in `of`. */
+  invoke(name: string, given: readonly Value[], scope: Scope, of?: Value): Value;
+}
+
+/** A function that the line defines, or another name for a command. */
+export interface LineFunction {
+  block?: Block;
+  alias?: string;
+  /** Where it stands. */
+  scope: Scope;
+  isCalled?: true;
+  isRunning?: boolean;
+}
 
 export interface Scope {
   shell: Shell;
-  /** Missing where nobody can tell. */
-  folder?: string;
-  /** Those that the line itself sets, by name in lower case. */
-  variables: Record<string, string | undefined>;
+  /** It runs in one of them; missing where nobody can tell. */
+  folders?: readonly string[];
+  /** Those that remain if the commands so far went well. */
+  foldersAfterSuccess?: readonly string[];
+  variables: Record<string, Value | undefined>;
+  functions: Record<string, LineFunction | undefined>;
   /** Folders to return to. */
-  left: (string | undefined)[];
+  left: (readonly string[] | undefined)[];
   depth: number;
-  /** Characters that may still be read, all inner lines together. */
-  budget: { left: number };
+  line: LineState;
 }
-
-/** A word with everything put in its place that is known; the rest stays as it is written. */
-export interface Text {
-  text: string;
-  isKnown: boolean;
-  /** Nothing of it stands in the line. */
-  isOpaque: boolean;
-  isQuoted: boolean;
-}
-
-export interface Call {
-  /** In lower case, without folder and ending; empty for a mere expression. */
-  name: string;
-  args: Text[];
-  /** A here-document. */
-  input?: string;
-  /** The command before the pipe that leads here, and what it hands over. */
-  source?: Call;
-  piped?: Text[];
-}
-
-/** Of a path on Windows. */
-export const LONGEST_VALUE = 260;
-
-/** Without a limit, a few variables in each other would fill the memory. */
-export const ifShort = (value: string | undefined) =>
-  value !== undefined && value.length <= LONGEST_VALUE ? value : undefined;
 
 const key = (variable: string) =>
-  variable.toLowerCase().replace(/^(?:global|local|private|script|variable):/, '');
+  variable.toLowerCase().replace(/^(?:global|local|private|script|using|variable):/, '');
 
-export function setVariable({ variables }: Scope, name: string, value?: string): void {
-  variables[key(name)] = ifShort(value);
+export function setVariable({ variables }: Scope, name: string, value: Value): void {
+  const own = limited(value, `$${name}`);
+  variables[key(name)] = own;
+  if (!/^(?:global|script):/i.test(name)) return;
+  // The function may run or not.
+  for (let outer = Object.getPrototypeOf(variables); outer; outer = Object.getPrototypeOf(outer)) {
+    outer[key(name)] = outer[key(name)] ? union([outer[key(name)], own]) : own;
+  }
 }
 
-export function valueOfVariable(written: string, { shell, folder, variables }: Scope): string | undefined {
-  const name = key(written);
-  if (name in variables) return variables[name];
-  if (name === (shell === 'cmd' ? 'cd' : 'pwd')) return folder;
-  if (shell === 'cmd') return ifShort(process.env[written]);
+export function valueOfVariable(name: string, written: string, scope: Scope): Value {
+  const { shell, folders, variables } = scope;
+  const own = variables[key(name)];
+  if (own) return own.isKnown ? own : { ...own, texts: [written] };
+  if (key(name) === (shell === 'cmd' ? 'cd' : 'pwd') && folders) return known(...folders);
+  const text = textOfVariable(key(name), shell);
+  return text === undefined ? unknown(written) : limited(known(text), written);
+}
+
+function textOfVariable(name: string, shell: Shell): string | undefined {
+  if (shell === 'cmd') return process.env[name.toUpperCase()] ?? process.env[name];
   if (shell === 'sh') return undefined;
   if (name === 'home') return homedir();
   if (name === 'null' || name === 'true' || name === 'false') return '';
-  return name.startsWith('env:') ? ifShort(process.env[written.slice('env:'.length)]) : undefined;
+  if (!name.startsWith('env:')) return undefined;
+  const variable = name.slice('env:'.length);
+  return process.env[variable.toUpperCase()] ?? process.env[variable];
+}
+
+/** A scope whose variables are its own. */
+export const innerScope = (scope: Scope): Scope => ({
+  ...scope,
+  variables: Object.create(scope.variables),
+});
+
+/** So many shells, programs and functions may call each other. */
+const DEEPEST_CALL = 16;
+
+export const deeper = (scope: Scope): Scope => {
+  if (scope.depth >= DEEPEST_CALL) throw new UnreadableLine();
+  return { ...scope, depth: scope.depth + 1 };
+};
+
+/** Of another shell, which knows nothing of this one's variables. */
+export const shellScope = (scope: Scope, shell: Shell): Scope => ({
+  ...deeper(scope),
+  shell,
+  variables: Object.create(null),
+  functions: Object.create(null),
+  left: [],
+});
+
+/** Goes on behind several ways, of which one or (unless `isSure`) none was taken. */
+export function joinWays(scope: Scope, ways: readonly Scope[], isSure: boolean): void {
+  const ends = isSure ? ways : [scope, ...ways];
+  const changed = new Set(ways.flatMap(({ variables }) => Object.keys(variables)));
+  const values = [...changed].map(name => {
+    const possible = ends.map(({ variables }) => variables[name] ?? unknown(`$${name}`));
+    return [name, limited(union(possible), `$${name}`)] as const;
+  });
+  for (const [name, value] of values) scope.variables[name] = value;
+  scope.folders = anyOf(ends.map(({ folders }) => folders));
+  scope.foldersAfterSuccess = undefined;
+}
+
+export function anyOf(folders: readonly (readonly string[] | undefined)[]): readonly string[] | undefined {
+  if (folders.some(each => !each)) return undefined;
+  const all = [...new Set(folders.flatMap(each => each!))];
+  return all.length > MOST_TEXTS ? undefined : all;
 }

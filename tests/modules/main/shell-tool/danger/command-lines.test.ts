@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
 import { afterAll, describe, expect, it, vi } from 'vitest';
-import type { Shell } from '../../../../../app/modules/main/shell-tool/danger/shell-syntax';
+import type { Shell } from '../../../../../app/modules/main/shell-tool/danger/syntax-tree';
 import { _checkDangerous, onBlocked } from '../../../../../app/modules/main/tools/exec';
 
 const home = mkdtempSync(join(tmpdir(), 'lines-'));
@@ -16,9 +16,13 @@ onBlocked((notice: { label: string }) => {
   label = notice.label === '系统敏感目录' ? 'system folder' : notice.label.replace(/.*（(.*)）/, '$1');
 });
 
+/** Which there are; all others a command line may name in vain. */
+const FOLDERS = /^(?:[CD]:\\|D:\\(?:ws|ws\\sub|other)|C:\\x|C:\\Program Files\\x)$/i;
+
 function judge(line: string, shell: Shell): string {
   const folder = shell === 'sh' ? undefined : 'D:\\ws';
-  const verdict = _checkDangerous(line, 'workspace-write', 'D:\\ws', [], { shell, folder });
+  const isFolder = (path: string) => FOLDERS.test(path);
+  const verdict = _checkDangerous(line, 'workspace-write', 'D:\\ws', [], { shell, folder, isFolder });
   if (verdict.deny !== undefined) return `refused ${label}`;
   if (!verdict.approval) return 'pass';
   if (verdict.reason.startsWith('看不出')) return 'unclear';

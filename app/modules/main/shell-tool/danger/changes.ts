@@ -1,0 +1,87 @@
+// Notes what a line changes.
+import { win32 } from 'node:path';
+import { type Call, wordsOf } from './call';
+import { type Actions, noActions, type Scope, shellScope } from './scope';
+import { type Shell, UnreadableLine } from './syntax-tree';
+import { isWholeDrive, targetsOf } from './target';
+import type { Value } from './value';
+
+/** Without `..` in it. */
+const folded = (text: string) => (/^[a-z]:\\/i.test(text) ? win32.normalize(text) : text);
+
+export function note({ name, words }: Pick<Call, 'name' | 'words'>, { line: { actions } }: Scope): void {
+  const texts = words.map(({ text }) => folded(text));
+  actions.named.push(...texts);
+  if (name) actions.calls.push({ name, words: texts });
+}
+
+/** Whatever a command is given may be a folder that it makes. */
+export function makeFolders({ words }: Call, { line: { made } }: Scope): void {
+  for (const { text } of words) made.add(lastName(text));
+}
+
+/** `https://example.com/a/repo.git` -> `repo` */
+export const lastName = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/[\\/]+$/, '')
+    .replace(/^.*[\\/]/s, '')
+    .replace(/\.(?:git|zip|7z|tar|tgz|tar\.gz)$/, '');
+
+export function write(values: readonly Value[], scope: Scope, content?: string): void {
+  const targets = values.flatMap(value => targetsOf(value, scope));
+  if (targets.length === 0) return;
+  const { actions } = scope.line;
+  actions.writes = true;
+  actions.written.push(...targets);
+  if (content) for (const { texts } of values) judgeScript(texts[0] ?? '', content, scope);
+}
+
+export function remove(values: readonly Value[], by: string, scope: Scope): void {
+  const { actions } = scope.line;
+  actions.writes = true;
+  for (const target of values.flatMap(value => targetsOf(value, scope)))
+    actions.deleted.push({ ...target, by });
+}
+
+export function addRedirection(to: Value, call: Call, scope: Scope): void {
+  note({ name: '', words: wordsOf(to) }, scope);
+  write([to], scope, call.words.map(({ text }) => text).join(' '));
+}
+
+const SCRIPTS: Record<string, Shell> = { bat: 'cmd', cmd: 'cmd', ps1: 'powershell', sh: 'sh' };
+
+/** A script counts for what it does in known places: whatever it is given later stays open. */
+function judgeScript(file: string, content: string, scope: Scope): void {
+  const shell = SCRIPTS[/\.(\w+)$/.exec(file)?.[1].toLowerCase() ?? ''];
+  if (!shell) return;
+  const actions = judgeApart(content, shell, scope);
+  const isSure = ({ isKnown, isRelative }: { isKnown: boolean; isRelative: boolean }) =>
+    isKnown && !isRelative;
+  scope.line.actions.calls.push(...actions.calls);
+  scope.line.actions.deleted.push(...actions.deleted.filter(isSure));
+  scope.line.actions.written.push(...actions.written.filter(isSure));
+}
+
+/** What a text would do, read as a line; nothing where it can't be read. */
+function judgeApart(text: string, shell: Shell, scope: Scope): Actions {
+  const actions = noActions();
+  try {
+    scope.line.runLine(text, { ...shellScope(scope, shell), line: { ...scope.line, actions } });
+  } catch (error) {
+    if (!(error instanceof UnreadableLine)) throw error;
+  }
+  return actions;
+}
+
+const QUOTED = /(["'`])((?:\\.|(?!\1)[^\\])*)\1/gs;
+
+/** Of the commands that code of another language may run, only what is refused everywhere counts. */
+export function judgeCode(code: string, scope: Scope): void {
+  for (const [, , text] of code.matchAll(QUOTED)) {
+    const { calls, deleted } = judgeApart(text.replaceAll('\\\\', '\\'), 'cmd', scope);
+    // Without a switch it is more likely a sentence.
+    scope.line.actions.calls.push(...calls.filter(({ words }) => words.some(word => /^[-/]/.test(word))));
+    scope.line.actions.deleted.push(...deleted.filter(isWholeDrive));
+  }
+}

@@ -1,0 +1,65 @@
+// Methods of .NET that a line calls.
+import { tmpdir } from 'node:os';
+import { wordsOf } from './call';
+import { note, remove, write } from './changes';
+import { pathOf } from './evaluate';
+import { joinedLine } from './programs';
+import { readPowerShell } from './read-powershell';
+import { callBlock, runForEach } from './run';
+import type { Scope } from './scope';
+import { known, NUMBER, SOME_NAME, UNKNOWN, type Value } from './value';
+
+/** Methods of .NET that change files: which of what they are given. */
+const METHODS: [RegExp, 'deletes' | 'writes', from: number, to: number][] = [
+  [/^io\.(?:file|directory)::delete$/, 'deletes', 0, 1],
+  [/^io\.(?:file|directory)::(?:move|replace)$/, 'writes', 0, 2],
+  [/^io\.file::copy$/, 'writes', 1, 2],
+  [/^io\.file::(?:write|append|create|openwrite)\w*$/, 'writes', 0, 1],
+  [/^io\.directory::create\w*$/, 'writes', 0, 1],
+];
+
+/** What others answer. */
+const PLAIN: Record<string, Value | undefined> = {
+  'io.path::getrandomfilename': SOME_NAME,
+  'io.path::gettemppath': known(tmpdir()),
+  'guid::newguid': SOME_NAME,
+  'datetime::now': SOME_NAME,
+};
+
+/** What methods answer that deal with paths. */
+const PATHS: Record<string, (given: readonly Value[]) => Value> = {
+  'io.path::combine': given => pathOf(given, ''),
+  'io.path::join': given => pathOf(given, ''),
+  'io.path::getfullpath': ([path]) => path,
+  'io.path::changeextension': ([path]) => path,
+  'io.path::getdirectoryname': ([path]) => pathOf([path, known('..')], ''),
+  'io.path::getfilename': () => SOME_NAME,
+  'io.path::getfilenamewithoutextension': () => SOME_NAME,
+  'io.path::getextension': () => SOME_NAME,
+};
+
+export function invoke(written: string, given: readonly Value[], scope: Scope, of?: Value): Value {
+  const name = written.toLowerCase();
+  if (name.startsWith('math::')) return NUMBER;
+  if (name === 'scriptblock::create') {
+    return { ...UNKNOWN, block: readPowerShell(joinedLine(wordsOf(given[0]))) };
+  }
+  if (name === '.invoke' && of?.block) {
+    const values = given.map(value => ({ value }));
+    return callBlock(of.block, values, scope);
+  }
+  for (const value of given) if (value.block) runForEach(value, scope, of);
+  // Of a file that a command has found.
+  if (of?.isKnown && name === '.delete') remove([of], 'delete', scope);
+  if (of?.isKnown && /^\.(?:moveto|copyto)$/.test(name)) write(given.slice(0, 1), scope);
+
+  const found = METHODS.find(([pattern]) => pattern.test(name));
+  if (found) {
+    const [, role, from, to] = found;
+    const places = given.slice(from, to);
+    note({ name: '', words: places.flatMap(place => wordsOf(place)) }, scope);
+    if (role === 'deletes') remove(places, 'delete', scope);
+    else write(places, scope, given[1]?.texts.join('\n'));
+  }
+  return (given.length > 0 && PATHS[name]?.(given)) || PLAIN[name] || UNKNOWN;
+}

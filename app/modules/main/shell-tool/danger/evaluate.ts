@@ -1,0 +1,232 @@
+// What the words of a command say, with everything put in its place that is known.
+import { win32 } from 'node:path';
+import { innerScope, type Scope, setVariable, valueOfVariable } from './scope';
+import type { Expression } from './syntax-tree';
+import { type Fields, known, NUMBER, SOME_NAME, union, unknown, type Value } from './value';
+
+export function evaluate(expression: Expression, scope: Scope): Value {
+  const { written } = expression;
+  switch (expression.kind) {
+    case 'text':
+      return { texts: [expression.text], isKnown: true, isQuoted: expression.isQuoted };
+    case 'joined': {
+      const { parts, isQuoted } = expression;
+      const value = inTurn(parts, scope, pieces => together(pieces, written));
+      return { ...value, ...(isQuoted && { isQuoted }) };
+    }
+    case 'variable':
+      return expression.name ? valueOfVariable(expression.name, written, scope) : unknown(written);
+    case 'list':
+      return union(expression.items.map(item => evaluate(item, scope)));
+    case 'commands': {
+      // A POSIX shell runs them in a process of its own.
+      const value = scope.line.run(expression.statements, scope.shell === 'sh' ? innerScope(scope) : scope);
+      return value.isKnown ? value : { ...value, texts: [written] };
+    }
+    case 'block':
+      return { ...unknown(written), block: expression.block };
+    case 'table': {
+      const fields = expression.entries.map(([key, value]) => {
+        const [name] = evaluate(key, scope).texts;
+        return [name.toLowerCase(), scope.line.run(value, scope)] as const;
+      });
+      return { ...unknown(written), fields: new Map(fields) };
+    }
+    case 'index': {
+      const at = scope.line.run(expression.at, scope);
+      const of = evaluate(expression.of, scope);
+      if (of.fields) return entriesOf(of.fields, at);
+      return of.isKnown ? of : unknown(written);
+    }
+    case 'member':
+      return memberOf(expression, scope);
+    case 'operation':
+      return computed(expression, scope);
+  }
+}
+
+const keysOf = (fields: Fields) => known(...fields.keys());
+const valuesOf = (fields: Fields) => union([...fields.values()]);
+
+function entriesOf(fields: Fields, { texts, isKnown }: Value): Value {
+  const found = texts.map(name => fields.get(name.toLowerCase()));
+  return isKnown && found.every(value => value !== undefined) ? union(found) : valuesOf(fields);
+}
+
+const inTurn = (parts: readonly Expression[], scope: Scope, join: (values: Value[]) => Value) =>
+  join(parts.map(part => evaluate(part, scope)));
+
+const MOST_TOGETHER = 32;
+
+/** Texts one behind the other: each that may stand there with each that may follow. */
+function together(pieces: readonly Value[], written: string): Value {
+  if (pieces.every(({ isKnown }) => isKnown)) {
+    let texts: string[] = [''];
+    for (const piece of pieces) {
+      const next = piece.texts.length > 0 ? piece.texts : [''];
+      texts = texts.flatMap(text => next.map(each => text + each));
+      if (texts.length > MOST_TOGETHER || texts[0].length > 100_000) return unknown(written);
+    }
+    return known(...texts);
+  }
+  const isOpaque = pieces.every(piece => piece.isOpaque || piece.texts.every(text => !text.trim()));
+  const text = pieces.map(({ texts }) => texts[0]).join('');
+  return { texts: [text], isKnown: false, ...(isOpaque && { isOpaque }) };
+}
+
+/** Members of a file: where it lies, and what it is called there. */
+const PLACE = /^(?:FullName|Path|ProviderPath|PSPath|Value|Source)$/i;
+const NAME = /^(?:BaseName|Extension|Name|PSChildName|\w*Time(?:Utc)?)$/i;
+const COUNT = /^(?:Count|Length|Id|Year|Month|Day|Hour|Minute|Second|Ticks)$/i;
+const FOLDER = /^(?:Directory|DirectoryName|Parent|PSParentPath)$/i;
+/** Methods that leave a path where it is. */
+const KEEPS = /^(?:ToString|Trim|TrimEnd|TrimStart|ToLower|ToUpper|Normalize)$/i;
+/** What names no other place: neither a separator nor a way up. */
+/** Methods that make another name of a name. */
+const RENAMES = /^(?:Substring|Insert|Remove|PadLeft|PadRight)$/i;
+const isHarmless = ({ texts, isKnown }: Value) =>
+  isKnown && texts.every(text => !/\/|:|\.\.|\\\\|\\[A-Z]/.test(text));
+
+function memberOf(
+  { of, name, given, written }: Extract<Expression, { kind: 'member' }>,
+  scope: Scope,
+): Value {
+  const owner = evaluate(of, scope);
+  const [member] = evaluate(name, scope).texts;
+  const values = given?.map(value => evaluate(value, scope));
+  const field = owner.fields?.get(member.toLowerCase());
+  if (field && !values) return field;
+  if (owner.fields && /^Keys$/i.test(member)) return keysOf(owner.fields);
+  if (owner.fields && /^Values$/i.test(member)) return valuesOf(owner.fields);
+  if (owner.fields && /^GetEnumerator$/i.test(member)) {
+    const keys = keysOf(owner.fields);
+    return {
+      ...unknown(written),
+      fields: new Map([
+        ['key', keys],
+        ['name', keys],
+        ['value', valuesOf(owner.fields)],
+      ]),
+    };
+  }
+  if (of.kind === 'text' && !of.isQuoted && of.written.startsWith('[')) {
+    return scope.line.invoke(
+      `${of.text.slice(1, -1).replace(/^System\./i, '')}::${member}`,
+      values ?? [],
+      scope,
+    );
+  }
+  if (!values) {
+    if (PLACE.test(member)) return owner;
+    if (NAME.test(member)) return SOME_NAME;
+    if (FOLDER.test(member)) return pathOf([owner, known('..')], written);
+    return COUNT.test(member) ? NUMBER : unknown(written);
+  }
+  if (/^Split$/i.test(member)) return piecesOf(owner, values[0], written);
+  const isKept = KEEPS.test(member) || (/^Replace$/i.test(member) && values.every(isHarmless));
+  if (isKept) return owner.isKnown ? owner : unknown(written);
+  if (RENAMES.test(member) && [owner, ...values].every(isHarmless)) return SOME_NAME;
+  return scope.line.invoke(`.${member}`, values, scope, owner);
+}
+
+const isNumber = ({ texts, isKnown }: Value) => isKnown && texts.every(text => /^-?[\d.]+$/.test(text));
+
+function computed(
+  { left, operator, right, written }: Extract<Expression, { kind: 'operation' }>,
+  scope: Scope,
+): Value {
+  if (operator === '++' || operator === '--') {
+    const counter = (left ?? right)!;
+    const value = evaluate(counter, scope);
+    const next = isNumber(value) ? NUMBER : unknown(written);
+    if (counter.kind === 'variable') setVariable(scope, counter.name ?? '', next);
+    return next;
+  }
+  const second = right ? evaluate(right, scope) : known('');
+  if (!left && operator === '-split') return piecesOf(second, undefined, written);
+  if (!left) return operator === ',' || (operator === '-' && isNumber(second)) ? second : unknown(written);
+  const first = evaluate(left, scope);
+  const isList = left.kind === 'list' || left.written.startsWith('@(') || first.texts.length > 1;
+  return combined(first, operator, second, right!, scope, written, isList);
+}
+
+/** What an operator makes of two values, as far as it may name a place. */
+function combined(
+  first: Value,
+  operator: string,
+  second: Value,
+  right: Expression,
+  scope: Scope,
+  written: string,
+  isList: boolean,
+): Value {
+  switch (operator) {
+    case '+': {
+      if (isNumber(first) && isNumber(second)) return NUMBER;
+      const whole = together([first, second], written);
+      // To a list it adds one more.
+      return isList ? union([first, second, whole]) : whole;
+    }
+    case '..':
+      return isNumber(first) && isNumber(second) ? union([first, second]) : NUMBER;
+    case '-':
+    case '/':
+    case '%':
+      return NUMBER;
+    case '*':
+      if (isNumber(first)) return NUMBER;
+      return isHarmless(first) ? SOME_NAME : unknown(written);
+    case '-f': {
+      const given = right.kind === 'list' ? right.items.map(item => evaluate(item, scope)) : [second];
+      return formatted(first, given, written);
+    }
+    case '-replace':
+    case '-ireplace':
+    case '-creplace':
+      return isHarmless(second) ? first : unknown(written);
+    case '-split':
+      return piecesOf(first, second, written);
+    case '-as':
+      return first;
+    case '?':
+      return second;
+    case ':':
+    case '??':
+      return union([first, second]);
+    case '-join':
+      return first.isKnown && second.isKnown ? known(first.texts.join(second.texts[0])) : unknown(written);
+    default:
+      return unknown(written);
+  }
+}
+
+/** Only a plain separator is surely the same in every way of cutting. */
+function piecesOf(value: Value, separator: Value | undefined, written: string): Value {
+  const sign = separator?.texts[0] ?? ' ';
+  if (!value.isKnown || !/^(?:[^\\^$.|?*+()[\]{}]|\r?\n)$/.test(sign)) return unknown(written);
+  return known(...value.texts.flatMap(text => text.split(sign)));
+}
+
+/** `'img{0:D3}.png' -f $i` */
+function formatted({ texts: [pattern], isKnown }: Value, given: readonly Value[], written: string): Value {
+  if (!isKnown) return unknown(written);
+  const texts = pattern.split(/(\{\d+[^{}]*\})/);
+  const pieces = texts.map((text, at) => {
+    if (at % 2 === 0) return known(text);
+    const [, index, format] = /(\d+)(.*)/.exec(text)!;
+    // Only numbers and dates have a format.
+    return format.includes(':') ? NUMBER : (given[Number(index)] ?? unknown(written));
+  });
+  return together(pieces, written);
+}
+
+/** Paths that are put together by a command or a method. */
+export function pathOf(pieces: readonly Value[], written: string): Value {
+  if (!pieces.every(({ isKnown }) => isKnown)) return unknown(written);
+  let texts = [''];
+  for (const piece of pieces) {
+    texts = texts.flatMap(text => piece.texts.map(next => (text ? win32.join(text, next) : next)));
+    if (texts.length > MOST_TOGETHER) return unknown(written);
+  }
+  return known(...texts);
+}

@@ -1,0 +1,172 @@
+// Follows the statements of a command line in their order, each with what is known in its place.
+import { statSync } from 'node:fs';
+import type { Call } from './call';
+import { addRedirection } from './changes';
+import { invoke } from './dotnet';
+import { evaluate } from './evaluate';
+import { callOf, perform } from './perform';
+import { readPowerShell } from './read-powershell';
+import { readWords } from './read-words';
+import { callBlock } from './run';
+import { type Actions, innerScope, joinWays, noActions, type Scope, setVariable } from './scope';
+import { type Command, type Shell, type Statement, UnreadableLine } from './syntax-tree';
+import { resolvePath } from './target';
+import { known, NOTHING, union, unknown, type Value } from './value';
+
+/** Whether there is such a folder; nothing for a place that can't be looked at. */
+export type FolderTest = (path: string) => boolean | undefined;
+
+/** A look at another machine would hold up the program, and show that machine who the user is. */
+const isFolderHere: FolderTest = path =>
+  path.startsWith('\\\\') ? undefined : (statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false);
+
+/** Looks at each place once. */
+function remembering(isFolder: FolderTest): FolderTest {
+  const seen = new Map<string, boolean | undefined>();
+  return path => {
+    if (!seen.has(path)) seen.set(path, isFolder(path));
+    return seen.get(path);
+  };
+}
+
+/** So much may be read of one line: inner lines, loops and functions count each time that they run. */
+const MOST_READ = 80_000;
+
+/** Throws for a line that can't be read. */
+export function readActions(line: string, shell: Shell, folder?: string, isFolder = isFolderHere): Actions {
+  const actions = noActions();
+  runLine(line, {
+    shell,
+    folders: folder ? [resolvePath(shell, '', folder)] : undefined,
+    variables: Object.create(null),
+    functions: Object.create(null),
+    left: [],
+    depth: 0,
+    line: {
+      actions,
+      budget: { left: MOST_READ },
+      // A container has folders of its own.
+      isFolder: shell === 'sh' ? () => undefined : remembering(isFolder),
+      made: new Set(),
+      perform,
+      run: follow,
+      runLine,
+      invoke,
+    },
+  });
+  return actions;
+}
+
+function runLine(line: string, scope: Scope): Value {
+  charge(line.length, scope);
+  const { shell, functions } = scope;
+  const output = follow(
+    shell === 'powershell' ? readPowerShell(line).statements : readWords(line, shell),
+    scope,
+  );
+  // What nobody calls by name may still run in another way.
+  for (const { block, isCalled, scope: around } of Object.values(functions).map(each => each!)) {
+    if (block && !isCalled) callBlock(block, [], around);
+  }
+  return output;
+}
+
+function charge(length: number, { line: { budget } }: Scope): void {
+  budget.left -= length;
+  if (budget.left < 0) throw new UnreadableLine();
+}
+
+/** Answers what the statements hand over, all together. */
+function follow(statements: readonly Statement[], scope: Scope): Value {
+  const [only] = statements;
+  // `$a = $b = 'x'` and `($a = 'x')`
+  if (statements.length === 1 && only.kind === 'assignment') return followAssignment(only, scope);
+  const outputs = statements.map(statement => followOne(statement, scope));
+  return outputs.length > 0 ? union(outputs) : NOTHING;
+}
+
+function followOne(statement: Statement, scope: Scope): Value {
+  switch (statement.kind) {
+    case 'pipeline':
+      return followPipeline(statement.commands, scope);
+    case 'assignment':
+      followAssignment(statement, scope);
+      return NOTHING;
+    case 'ways':
+      return followWays(statement, scope);
+    case 'loop':
+      return followLoop(statement, scope);
+    case 'function':
+      scope.functions[statement.name.toLowerCase()] = { block: statement.block, scope: { ...scope } };
+      return NOTHING;
+    case 'success':
+      if (scope.foldersAfterSuccess) scope.folders = scope.foldersAfterSuccess;
+      return NOTHING;
+  }
+}
+
+function followPipeline(commands: readonly Command[], scope: Scope): Value {
+  let source: Call | undefined;
+  let piped: Value | undefined;
+  for (const command of commands) {
+    charge(command.program?.written.length ?? 1, scope);
+    for (const word of command.reads) evaluate(word, scope);
+    const call = callOf(command, scope);
+    if (source) Object.assign(call, { source, piped });
+    piped = perform(call, scope);
+    for (const word of command.writes) addRedirection(evaluate(word, scope), call, scope);
+    source = call;
+  }
+  return piped ?? NOTHING;
+}
+
+type Statement_<Kind> = Extract<Statement, { kind: Kind }>;
+
+function followWays({ ways, isSure }: Statement_<'ways'>, scope: Scope): Value {
+  const ends = ways.map(way => {
+    const own = innerScope(scope);
+    return { own, output: follow(way, own) };
+  });
+  joinWays(
+    scope,
+    ends.map(({ own }) => own),
+    isSure,
+  );
+  return union(ends.map(({ output }) => output));
+}
+
+function followLoop({ variable, each, body }: Statement_<'loop'>, scope: Scope): Value {
+  const value = follow(each, scope);
+  let output = NOTHING;
+  // What one round changes counts in the next one.
+  for (let round = 0; round < 2; round++) {
+    const own = innerScope(scope);
+    if (variable) setVariable(own, variable, value);
+    output = follow(body, own);
+    const isChanged = own.folders !== scope.folders || Object.keys(own.variables).length > (variable ? 1 : 0);
+    joinWays(scope, [own], false);
+    if (!isChanged) break;
+  }
+  return output;
+}
+
+function followAssignment({ to, operator, from }: Statement_<'assignment'>, scope: Scope): Value {
+  const value = follow(from, scope);
+  for (const target of to.kind === 'list' ? to.items : [to]) {
+    const before = evaluate(target, scope);
+    if (target.kind !== 'variable' || !target.name) continue;
+    setVariable(scope, target.name, operator ? changed(before, operator, value) : value);
+  }
+  return value;
+}
+
+const isNumber = ({ texts }: Value) => texts.length > 0 && texts.every(text => /^[\d.]+$/.test(text));
+
+/** `+=` adds to a text as well as to a list. */
+function changed(before: Value, operator: string, value: Value): Value {
+  if (operator === '??') return union([before, value]);
+  if (isNumber(before) && isNumber(value)) return before;
+  if (operator !== '+' || !before.isKnown || !value.isKnown) return unknown('');
+  const longer = before.texts.flatMap(text => value.texts.map(next => text + next));
+  return known(...before.texts, ...value.texts, ...longer);
+}

@@ -1,0 +1,139 @@
+// What PowerShell's own commands do.
+
+import { type Call, wordsOf } from './call';
+import { makeFolders, note, remove, write } from './changes';
+import { type Bound, bind, cmdletOf } from './cmdlets';
+import { invoke } from './dotnet';
+import { pathOf } from './evaluate';
+import { goTo } from './go-to';
+import { joinedLine, lineOfInput } from './programs';
+import { runForEach, runInner, splat } from './run';
+import { type Scope, setVariable } from './scope';
+import { targetsOf, unsure } from './target';
+import { known, NOTHING, SOME_NAME, UNKNOWN, unknown, type Value } from './value';
+
+/** Also take what a pipe brings them. */
+const TAKES_PIPED = /^(?:remove-item|move-item|rename-item|clear-content)$/;
+
+export function performCmdlet(call: Call, scope: Scope): Value {
+  const cmdlet = cmdletOf(call.name)!;
+  const bound = bind(cmdlet, call.given);
+  const { values, roles } = bound;
+  note(call, scope);
+  if (!/-location$/.test(cmdlet.name)) makeFolders(call, scope);
+  const placeOf = (value: Value) => (value.block ? runForEach(value, scope, call.piped) : value);
+  const isTried = (values.get('whatif')?.texts[0] ?? '') !== '';
+  const first = cmdlet.positions[0];
+  if (TAKES_PIPED.test(cmdlet.name) && call.piped && !values.has(first?.name) && first?.role) {
+    roles[first.role].push(call.piped);
+  }
+  if (!isTried && roles.deletes.length > 0) remove(roles.deletes, call.name, scope);
+  if (!isTried && roles.writes.length > 0) {
+    const content = values.get('value') ?? (call.source && call.piped);
+    write(roles.writes.map(placeOf), scope, content?.texts.join('\n'));
+  }
+  let output = OWN_WORK[cmdlet.name]?.({ ...bound, call, scope });
+  for (const block of roles.runs) {
+    const handed = runForEach(block, scope, call.piped, splat(values.get('argumentlist') ?? NOTHING));
+    output ??= handed;
+  }
+  for (const { texts } of roles.variable) setVariable(scope, texts[0] ?? '', output ?? UNKNOWN);
+  return output ?? UNKNOWN;
+}
+
+export type OwnWork = (given: Bound & { call: Call; scope: Scope }) => Value | undefined;
+
+const HERE = known('.');
+
+const passes: OwnWork = ({ call }) => call.piped;
+const goesTo: OwnWork = ({ values, scope }) => {
+  const to = values.get('path') ?? values.get('literalpath');
+  if (to) goTo(to, scope);
+  return NOTHING;
+};
+
+/** Where the things lie that a command finds. */
+export function placesOf(path: Value, scope: Scope): Value {
+  const targets = targetsOf(path, scope);
+  return targets.every(({ isKnown }) => isKnown) ? known(...targets.map(target => target.path)) : unknown('');
+}
+
+/** What commands of PowerShell do beyond changing the places that they name, and what they hand over. */
+const OWN_WORK: Record<string, OwnWork | undefined> = {
+  'set-location': goesTo,
+  'push-location'(given) {
+    given.scope.left.push(given.scope.folders);
+    return goesTo(given);
+  },
+  'pop-location'({ scope }) {
+    scope.folders = scope.left.pop();
+    return NOTHING;
+  },
+  'new-item'({ values, scope }) {
+    const name = values.get('name');
+    const path = values.get('path') ?? (name ? HERE : UNKNOWN);
+    const place = name ? pathOf([path, name], name.texts[0]) : path;
+    write([place], scope, values.get('value')?.texts.join('\n'));
+    return placesOf(place, scope);
+  },
+  'start-process'({ values, scope }) {
+    const program = values.get('filepath') ?? values.get('path');
+    if (!program) return undefined;
+    const words = wordsOf(values.get('argumentlist') ?? values.get('args') ?? NOTHING);
+    const line = [`"${program.texts[0]}"`, ...words.map(({ text }) => text)].join(' ');
+    const [folder] = wordsOf(values.get('workingdirectory') ?? NOTHING);
+    return runInner({ line, shell: 'cmd', folder }, scope);
+  },
+  'invoke-expression'({ values, call, scope }) {
+    const command = values.get('command');
+    return runInner({ line: command ? joinedLine(wordsOf(command)) : lineOfInput(call) }, scope);
+  },
+  'set-variable'({ values, call, scope }) {
+    const [name = ''] = values.get('name')?.texts ?? [];
+    setVariable(scope, name, values.get('value') ?? call.piped ?? UNKNOWN);
+    return NOTHING;
+  },
+  'set-alias'({ values, scope }) {
+    const [name = ''] = values.get('name')?.texts ?? [];
+    const [alias] = values.get('value')?.texts ?? [];
+    scope.functions[name.toLowerCase()] = { alias, scope };
+    return NOTHING;
+  },
+  'join-path': ({ values }) => {
+    const pieces = ['path', 'childpath', 'additionalchildpath'].flatMap(name => values.get(name) ?? []);
+    return pathOf(pieces, '');
+  },
+  'split-path': ({ values }) =>
+    values.has('leaf') || values.has('leafbase')
+      ? SOME_NAME
+      : pathOf([values.get('path') ?? UNKNOWN, known('..')], ''),
+  'get-childitem': ({ values, scope }) => {
+    const path = values.get('path') ?? values.get('literalpath') ?? HERE;
+    if (values.has('name')) return SOME_NAME;
+    return placesOf({ ...path, texts: path.texts.map(text => `${text}/*`) }, scope);
+  },
+  'get-item': ({ values, scope, call }) => {
+    const path = values.get('path') ?? values.get('literalpath') ?? call.piped;
+    return path && placesOf(path, scope);
+  },
+  'get-location': ({ scope: { folders } }) => folders && known(...folders),
+  'get-date': () => SOME_NAME,
+  'get-random': () => known('0'),
+  'get-command': ({ values }) => values.get('name'),
+  'write-output': ({ values, call }) => values.get('inputobject') ?? call.piped,
+  'foreach-object'({ values, call, scope }) {
+    // The name of a method, called on each.
+    const process = values.get('process');
+    return process?.isKnown && call.piped ? invoke(`.${process.texts[0]}`, [], scope, call.piped) : undefined;
+  },
+  'where-object': passes,
+  'select-object': passes,
+  'sort-object': passes,
+  'tee-object': passes,
+  'format-volume'({ call, scope: { line } }) {
+    const path = [call.name, ...call.words.map(({ text }) => text)].join(' ');
+    line.actions.writes = true;
+    line.actions.deleted.push({ ...unsure(path), isMany: true, by: call.name });
+    return NOTHING;
+  },
+};

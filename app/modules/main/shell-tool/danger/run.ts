@@ -1,0 +1,77 @@
+// Runs what a command is given: blocks, lines for other shells, other programs.
+
+import { type Given, nameOf, valueOfWord } from './call';
+import { judgeCode } from './changes';
+import { evaluate } from './evaluate';
+import { goTo } from './go-to';
+import type { Inner } from './programs';
+import { deeper, innerScope, joinWays, type Scope, setVariable, shellScope } from './scope';
+import type { Block } from './syntax-tree';
+import { known, NOTHING, UNKNOWN, union, unknown, type Value } from './value';
+
+/** A table names its parameters, a list has one value for each. */
+export function splat(value: Value): Given[] {
+  if (value.fields) return [...value.fields].map(([parameter, field]) => ({ parameter, value: field }));
+  return value.isKnown ? value.texts.map(text => ({ value: known(text) })) : [{ value }];
+}
+
+/** Runs a block with arguments. Its variables end with it; the folder that it goes to stays. */
+export function callBlock(block: Block, given: readonly Given[], scope: Scope, piped?: Value): Value {
+  const own = innerScope(deeper(scope));
+  giveTo(block, given, own);
+  if (piped) setVariable(own, '_', piped);
+  const output = scope.line.run(block.statements, own);
+  scope.folders = own.folders;
+  return output;
+}
+
+function giveTo(block: Block, given: readonly Given[], own: Scope): void {
+  const unnamed: Value[] = [];
+  const named = new Map<string, Value>();
+  for (let at = 0; at < given.length; at++) {
+    const { parameter, value } = given[at];
+    const rule =
+      parameter &&
+      block.parameters.find(({ name }) => name.toLowerCase().startsWith(parameter.toLowerCase()));
+    if (!rule) unnamed.push(...(value ? [value] : []));
+    else if (value) named.set(rule.name, value);
+    else if (given[at + 1]?.value && !given[at + 1].parameter) named.set(rule.name, given[++at].value!);
+  }
+  for (const { name, value } of block.parameters) {
+    const given = named.get(name) ?? unnamed.shift() ?? (value && evaluate(value, own));
+    setVariable(own, name, given ?? unknown(`$${name}`));
+  }
+  setVariable(own, 'args', unnamed.length > 0 ? union(unnamed) : unknown('$args'));
+}
+
+/** Runs a block that may run often or never, for each thing that a pipe brings. */
+export function runForEach(
+  { block }: Value,
+  scope: Scope,
+  each?: Value,
+  given: readonly Given[] = [],
+): Value {
+  if (!block) return NOTHING;
+  const own = innerScope(deeper(scope));
+  if (given.length > 0) giveTo(block, given, own);
+  if (each) setVariable(own, '_', each);
+  const output = scope.line.run(block.statements, own);
+  delete own.variables['_'];
+  joinWays(scope, [own], false);
+  return output;
+}
+
+export function runInner({ line, shell, words, folder, code }: Inner, scope: Scope): Value {
+  const inner = shell ? shellScope(scope, shell) : deeper(scope);
+  if (folder) goTo(valueOfWord(folder), inner);
+  if (code) judgeCode(code, inner);
+  if (words) {
+    const [program, ...rest] = words;
+    const given = rest.map(word => ({ value: valueOfWord(word) }));
+    return scope.line.perform({ name: nameOf(program.text), isFile: true, words: rest, given }, inner);
+  }
+  if (!line) return UNKNOWN;
+  const output = scope.line.runLine(line, inner);
+  if (!shell) scope.folders = inner.folders;
+  return output;
+}

@@ -1,0 +1,47 @@
+// What the words of a line may stand for.
+import type { Block } from './syntax-tree';
+
+export type Fields = Map<string, Value>;
+
+export interface Value {
+  /** All that it may be, or all that it holds: whoever gets it may do the same to each. */
+  texts: readonly string[];
+  /** Otherwise the texts only tell how it is written. */
+  isKnown: boolean;
+  /** Nothing of it stands in the line. */
+  isOpaque?: true;
+  isQuoted?: true;
+  block?: Block;
+  /** Of a table, by their names in lower case. */
+  fields?: Fields;
+}
+
+export const known = (...texts: string[]): Value => ({ texts, isKnown: true });
+export const unknown = (written: string): Value => ({ texts: [written], isKnown: false, isOpaque: true });
+
+export const NOTHING = known();
+export const UNKNOWN = unknown('');
+/** Any number or name will do as part of a path: no separator is in it. */
+export const NUMBER = known('0');
+export const SOME_NAME = known('*');
+
+/** Of a path on Windows: without a limit, a few variables in each other would fill the memory. */
+const LONGEST_VALUE = 260;
+export const MOST_TEXTS = 64;
+
+export const limited = (value: Value, written: string): Value =>
+  value.texts.length > MOST_TEXTS || value.texts.some(text => text.length > LONGEST_VALUE)
+    ? { ...unknown(written), block: value.block, fields: value.fields }
+    : value;
+
+/** Either of them, or both. */
+export function union(all: readonly Value[]): Value {
+  const values = all.filter(({ texts }) => texts.length > 0);
+  if (values.length < 2) return values[0] ?? all[0] ?? known();
+  return {
+    texts: [...new Set(values.flatMap(({ texts }) => texts))],
+    isKnown: values.every(({ isKnown }) => isKnown),
+    ...(values.every(({ isOpaque }) => isOpaque) && { isOpaque: true }),
+    block: values.find(({ block }) => block)?.block,
+  };
+}
