@@ -23,7 +23,8 @@ try {
   console.warn(error.message);
 }
 const { build } = await import('./build.mjs');
-await build();
+const { makePowerShell } = await import('./powershell/make.mjs');
+await Promise.all([build(), makePowerShell()]);
 check('typescript/bin/tsc', ['-p', 'tsconfig.tests.json']);
 check('@biomejs/biome/bin/biome', ['check']);
 

@@ -18,6 +18,7 @@ import { folder, run } from './prepare.mjs';
 
 const sources = fileURLToPath(new URL('desktop/', import.meta.url));
 const scripts = fileURLToPath(new URL('../../app/modules/main/gui/scripts/', import.meta.url));
+const built = fileURLToPath(new URL('../../dist/', import.meta.url));
 /** Laid out like an installed program: the helpers lie beside the program folder. */
 const program = join(folder, 'program');
 const helpers = join(program, 'native_bin');
@@ -88,16 +89,28 @@ async function compileScriptCalls(folder) {
   await promisify(execFile)(compiler, [...options, join(sources, 'ScriptCalls.cs'), ...files]);
 }
 
+function linkFiles(from, to, others) {
+  mkdirSync(to, { recursive: true });
+  for (const name of readdirSync(from)) {
+    if (name !== others) symlinkSync(join(from, name), join(to, name));
+  }
+}
+
 async function buildPrograms() {
   mkdirSync(join(helpers, 'helpers'), { recursive: true });
-  symlinkSync(fileURLToPath(new URL('../../dist/app', import.meta.url)), join(program, 'app'));
+  const app = join(program, 'app');
+  linkFiles(join(built, 'app'), app, 'native');
+  linkFiles(join(built, 'app', 'native'), join(app, 'native'), 'bin');
+  symlinkSync(join(built, 'scripts'), join(program, 'scripts'));
+  // PowerShell can load these.
+  symlinkSync(join(helpers, 'helpers'), join(app, 'native', 'bin'));
   for (const part of ['host', 'shared']) symlinkSync(join(runtime, part), join(helpers, part));
   writeFileSync(join(helpers, 'helpers', 'runtime.json'), JSON.stringify(RUNTIME_SETTINGS));
 
   const start = join(helpers, 'powershell.exe');
   await Promise.all([
     compileHelpers(join(helpers, 'helpers'), { ...HELPERS, ...SCRIPTS }),
-    compileScriptCalls(join(program, 'scripts')),
+    compileScriptCalls(join(program, 'script-calls')),
     compileC('helper.c', start),
     compileC('window.c', join(program, 'window.exe'), '-mwindows', '-lgdi32'),
     compileC(

@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { installSystemPackages } from '../install.mjs';
+import { powershellFolder } from '../powershell/make.mjs';
 import { prngLibrary } from './prng-library.mjs';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -28,8 +29,11 @@ export const environment = {
   ...process.env,
   WINEPREFIX: wineFolder,
   WINEDEBUG: '-all',
-  // Without .NET and the web engine, whose installers would ask, and without the debugger, which would wait.
-  WINEDLLOVERRIDES: 'mscoree,mshtml=;winedbg.exe=d;winemenubuilder.exe=d',
+  // Without the web engine, whose installer would ask, and without the debugger, which would wait.
+  WINEDLLOVERRIDES: 'mshtml=;winedbg.exe=d;winemenubuilder.exe=d',
+  // PowerShell doesn't survive the first cleaning up of its memory, which so much of it puts off.
+  DOTNET_GCgen0size: '0x30000000',
+  TEST_POWERSHELL: windowsPath(powershellFolder),
   // There the project's own packages find their Windows programs.
   NODE_PATH: windowsPath(join(folder, 'node_modules')),
 };
@@ -68,7 +72,9 @@ function installPackages(packages) {
 
 function createWineFolder() {
   const system = join(wineFolder, 'drive_c', 'windows', 'system32');
-  run('wineboot', ['--init']);
+  // The installer of .NET would ask, too.
+  const WINEDLLOVERRIDES = `mscoree=;${environment.WINEDLLOVERRIDES}`;
+  run('wineboot', ['--init'], { env: { ...environment, WINEDLLOVERRIDES } });
   run('wine', ['winecfg', '-v', 'win10']);
   run('wineserver', ['--wait']);
   if (!existsSync(system)) return false;

@@ -4,6 +4,7 @@ import { closeSync, openSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { buildIfStale } from '../build.mjs';
+import { makePowerShell } from '../powershell/make.mjs';
 import { openDesktop } from './desktop.mjs';
 import { environment, folder, prepare, run, windowsNode, windowsPath } from './prepare.mjs';
 
@@ -55,6 +56,6 @@ export async function testUnderWindows(filters = []) {
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  await buildIfStale();
+  await Promise.all([buildIfStale(), makePowerShell()]);
   process.exitCode = (await testUnderWindows(process.argv.slice(2))) ? 0 : 1;
 }
