@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { timeBest } from '../time-work.mjs';
 
 const require = createRequire(import.meta.url);
 const FILES = 10_000;
@@ -25,32 +25,22 @@ function growRepository(root, changed) {
   write(changed, 'changed');
 }
 
-/** The best of a few polls: whatever else the machine does can only add to a figure. */
 async function pollProject(cockpitStatus, changed) {
   const root = mkdtempSync(join(tmpdir(), 'bench-cockpit-'));
-  const pauses = [];
-  const times = [];
   try {
     growRepository(root, changed);
     // Where the system can't watch a whole tree, the first poll goes through all of its files.
     await cockpitStatus(root, {});
-    for (let poll = 0; poll < POLLS; poll++) {
-      const delay = monitorEventLoopDelay({ resolution: 1 });
-      delay.enable();
-      const start = performance.now();
-      const { git } = await cockpitStatus(root, {});
-      times.push(performance.now() - start);
-      delay.disable();
-      pauses.push(delay.max / 1e6);
-      if (git.changes.total !== changed) throw new Error(`${git.changes.total} changes found`);
-    }
+    const { answer, time, pause } = await timeBest(POLLS, () => cockpitStatus(root, {}));
+    const { total } = answer.git.changes;
+    if (total !== changed) throw new Error(`${total} changes found`);
+    return [
+      { name: `${changed} files changed: longest pause`, value: pause, unit: 'ms', limit: 50 },
+      { name: `${changed} files changed: whole poll`, value: time, unit: 'ms' },
+    ];
   } finally {
     rmSync(root, { recursive: true });
   }
-  return [
-    { name: `${changed} files changed: longest pause`, value: Math.min(...pauses), unit: 'ms', limit: 50 },
-    { name: `${changed} files changed: whole poll`, value: Math.min(...times), unit: 'ms' },
-  ];
 }
 
 export async function measure() {

@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { fileURLToPath } from 'node:url';
+import { timeBest } from '../time-work.mjs';
 
 const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
 const require = createRequire(import.meta.url);
@@ -25,15 +25,6 @@ const COMMANDS = {
 /** Other programs hold up this one too, but not in the same place each time. */
 const RUNS = 3;
 
-async function flood(pwsh, command) {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  const start = performance.now();
-  delay.enable();
-  const { stdout } = await pwsh.run({ command });
-  delay.disable();
-  return { pause: delay.max / 1e6, time: performance.now() - start, length: stdout.length };
-}
-
 export async function measure() {
   process.env.PATH = `${dist}standin/bin${delimiter}${process.env.PATH}`;
   // Long outputs are saved there.
@@ -44,13 +35,11 @@ export async function measure() {
 
   const rows = [];
   for (const [name, command] of Object.entries(COMMANDS)) {
-    const runs = [];
-    for (let run = 0; run < RUNS; run++) runs.push(await flood(pwsh, command));
-    const least = figure => Math.min(...runs.map(run => run[figure]));
+    const { answer, time, pause } = await timeBest(RUNS, () => pwsh.run({ command }));
     rows.push(
-      { name: `${name}: longest pause`, value: least('pause'), unit: 'ms', limit: 50 },
-      { name: `${name}: whole run`, value: least('time'), unit: 'ms' },
-      { name: `${name}: characters answered`, value: least('length'), unit: '', limit: 17_000 },
+      { name: `${name}: longest pause`, value: pause, unit: 'ms', limit: 50 },
+      { name: `${name}: whole run`, value: time, unit: 'ms' },
+      { name: `${name}: characters answered`, value: answer.stdout.length, unit: '', limit: 17_000 },
     );
   }
   rmSync(process.env.TMPDIR, { recursive: true });

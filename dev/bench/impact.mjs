@@ -3,8 +3,8 @@ import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { basename, join, relative } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { fileURLToPath } from 'node:url';
+import { timeWork } from '../time-work.mjs';
 
 const packages = fileURLToPath(new URL('../../node_modules/', import.meta.url));
 const scannerFile = fileURLToPath(new URL('../../dist/ai/server/anomaly-scanner.js', import.meta.url));
@@ -33,31 +33,22 @@ function walk(root) {
   for (const entry of sourcesIn(root)) readFileSync(join(entry.parentPath, entry.name), 'utf8');
 }
 
-async function timed(action) {
-  const start = performance.now();
-  const answer = await action();
-  return { answer, ms: performance.now() - start };
-}
-
 export async function measure() {
   const { impactShallow, prepareImpact } = createRequire(import.meta.url)(scannerFile);
   const root = mkdtempSync(join(tmpdir(), 'bench-impact-'));
   try {
     const file = growProject(root);
-    const plain = await timed(() => walk(root));
-    const delay = monitorEventLoopDelay({ resolution: 1 });
-    delay.enable();
-    const cold = await timed(() => prepareImpact(root, file).then(() => impactShallow(root, file)));
-    delay.disable();
-    const warm = await timed(() => impactShallow(root, file, { depth: 3 }));
-    const symbol = await timed(() => prepareImpact(root, file, { symbol: 'SemVer' }));
+    const plain = await timeWork(() => walk(root));
+    const cold = await timeWork(() => prepareImpact(root, file).then(() => impactShallow(root, file)));
+    const warm = await timeWork(() => impactShallow(root, file, { depth: 3 }));
+    const symbol = await timeWork(() => prepareImpact(root, file, { symbol: 'SemVer' }));
     const users = cold.answer.items.length;
     return [
-      { name: 'a plain walk over 5,000 source files', value: plain.ms, unit: 'ms' },
-      { name: `cold: ${users} files refer to ${basename(file)}`, value: cold.ms, unit: 'ms', limit: 2000 },
-      { name: 'cold: longest stop of the main process', value: delay.max / 1e6, unit: 'ms', limit: 50 },
-      { name: 'warm, three steps away', value: warm.ms, unit: 'ms', limit: 50 },
-      { name: 'warm, who uses one class of it', value: symbol.ms, unit: 'ms', limit: 50 },
+      { name: 'a plain walk over 5,000 source files', value: plain.time, unit: 'ms' },
+      { name: `cold: ${users} files refer to ${basename(file)}`, value: cold.time, unit: 'ms', limit: 2000 },
+      { name: 'cold: longest stop of the main process', value: cold.pause, unit: 'ms', limit: 50 },
+      { name: 'warm, three steps away', value: warm.time, unit: 'ms', limit: 50 },
+      { name: 'warm, who uses one class of it', value: symbol.time, unit: 'ms', limit: 50 },
     ];
   } finally {
     rmSync(root, { recursive: true });

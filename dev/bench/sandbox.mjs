@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { fileURLToPath } from 'node:url';
+import { timeBest } from '../time-work.mjs';
 
 const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
 const require = createRequire(import.meta.url);
@@ -27,19 +27,10 @@ export async function measure() {
   try {
     fill(root);
     setVideoOutBase(root);
-    const runs = [];
-    for (let run = 0; run < 3; run++) {
-      const delay = monitorEventLoopDelay({ resolution: 1 });
-      delay.enable();
-      const start = performance.now();
-      await listMedia();
-      runs.push({ time: performance.now() - start, pause: delay.max / 1e6 });
-      delay.disable();
-    }
-    const least = figure => Math.min(...runs.map(run => run[figure]));
+    const { time, pause } = await timeBest(3, listMedia);
     return [
-      { name: '100,000 media files: longest pause', value: least('pause'), unit: 'ms', limit: 50 },
-      { name: '100,000 media files: whole list', value: least('time'), unit: 'ms' },
+      { name: '100,000 media files: longest pause', value: pause, unit: 'ms', limit: 50 },
+      { name: '100,000 media files: whole list', value: time, unit: 'ms' },
     ];
   } finally {
     rmSync(root, { recursive: true });

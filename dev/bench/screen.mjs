@@ -92,7 +92,7 @@ export async function measure() {
       name: `${name}: anchor found`,
       value: await leastMs(find),
       unit: 'ms',
-      limit: isPlain ? 250 : 20,
+      limit: isPlain ? 80 : 20,
     });
     const measureAlong = axis => leastMs(() => measureElementsAside(screen, WIDTH, HEIGHT, { axis }));
     result.push(

@@ -5,7 +5,7 @@ import { createServer } from 'node:http';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { timeBest } from '../time-work.mjs';
 
 const require = createRequire(import.meta.url);
 const ROUNDS = 5;
@@ -16,23 +16,12 @@ const PAGES = {
   'page of unclosed tags': '<script ><title><p ',
 };
 
-/** The best of a few rounds: whatever else the machine does can only add to a figure. */
 async function longestPause(name, work) {
-  const pauses = [];
-  const times = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    const delay = monitorEventLoopDelay({ resolution: 1 });
-    delay.enable();
-    const start = performance.now();
-    const { success } = await work();
-    times.push(performance.now() - start);
-    delay.disable();
-    pauses.push(delay.max / 1e6);
-    if (!success) throw new Error(`${name} failed`);
-  }
+  const { answer, time, pause } = await timeBest(ROUNDS, work);
+  if (!answer.success) throw new Error(`${name} failed`);
   return [
-    { name: `${name}: longest pause`, value: Math.min(...pauses), unit: 'ms', limit: 50 },
-    { name: `${name}: whole call`, value: Math.min(...times), unit: 'ms' },
+    { name: `${name}: longest pause`, value: pause, unit: 'ms', limit: 50 },
+    { name: `${name}: whole call`, value: time, unit: 'ms' },
   ];
 }
 

@@ -41,9 +41,10 @@ const inTurn =
   (...given: Given) =>
     takeTurn('sessions', () => work(...given));
 
-export const listSessions = inTurn(async () =>
-  [...(await readIndex()).values()].sort((one, other) => other.updated_at.localeCompare(one.updated_at)),
-);
+const newestFirst = (one: SessionEntry, other: SessionEntry) =>
+  Number(one.updated_at < other.updated_at) - Number(one.updated_at > other.updated_at);
+
+export const listSessions = inTurn(async () => [...(await readIndex()).values()].sort(newestFirst));
 
 /** A conversation that is there stays as it is. */
 export const createSession = inTurn(async (givenId: unknown, meta: unknown) => {
@@ -82,7 +83,7 @@ export const patchSession = inTurn(async (givenId: unknown, patch: unknown) => {
 export const deleteSession = inTurn(async (givenId: unknown) => {
   const id = idOf(givenId);
   // Left in the index, it would be taken for the next conversation of this id.
-  const index = await readIndex();
+  const index = await storedIndex();
   if (index.delete(id)) await writeIndex(index);
   await mkdir(trash(), { recursive: true });
   // The same id may be used and deleted again.
@@ -146,25 +147,51 @@ async function readProgress(): Promise<{ done: string[] }> {
 
 const indexFile = () => inStore('index.json');
 
-/** What is in the logs, as far as possible without reading them: the index knows how long they were. */
-async function readIndex(): Promise<Map<string, SessionEntry>> {
-  const stored = membersOf(indexFile());
-  const index = new Map<string, SessionEntry>();
-  for (const name of await logsIn(inStore())) {
-    const id = name.slice(0, -LOG_ENDING.length);
-    // A log that can't be read just now costs no other its place in the list, nor itself.
-    const entry = await entryOf(id, stored).catch(() => (stored.get(id) ?? newEntry(id)) as SessionEntry);
-    if (entry.created_at) index.set(entry.id, entry);
-  }
-  if (textOf(index) !== textOf(stored)) await writeIndex(index);
-  return index;
+/** As the file was when it was last read or written: to read thousands of entries holds the program up. */
+let stored = { version: '', index: new Map<string, unknown>() };
+
+const indexVersion = () =>
+  stat(indexFile()).then(
+    ({ ino, size, mtimeMs }) => [ino, size, mtimeMs].join(),
+    () => '',
+  );
+
+async function storedIndex(): Promise<Map<string, unknown>> {
+  const version = await indexVersion();
+  if (!version || version !== stored.version) stored = { version, index: membersOf(indexFile()) };
+  return stored.index;
 }
 
-const textOf = (index: Map<string, unknown>) => JSON.stringify(Object.fromEntries(index));
 /** Where it can't be written, the logs are read each time: on a full disk, conversations can still be deleted. */
-const writeIndex = (index: Map<string, unknown>) =>
-  replaceFile(indexFile(), textOf(index)).catch(removeIndex);
+async function writeIndex(index: Map<string, unknown>): Promise<void> {
+  try {
+    await replaceFile(indexFile(), JSON.stringify(Object.fromEntries(index)));
+    stored = { version: await indexVersion(), index };
+  } catch {
+    await removeIndex();
+  }
+}
+
 const removeIndex = () => rm(indexFile(), { recursive: true, force: true });
+
+const AT_A_TIME = 64;
+
+/** What is in the logs, as far as possible without reading them: the index knows how long they were. */
+async function readIndex(): Promise<Map<string, SessionEntry>> {
+  const before = await storedIndex();
+  const index = new Map<string, SessionEntry>();
+  const ids = (await logsIn(inStore())).map(name => name.slice(0, -LOG_ENDING.length));
+  // A log that can't be read just now costs no other its place in the list, nor itself.
+  const find = (id: string) =>
+    entryOf(id, before).catch(() => (before.get(id) ?? newEntry(id)) as SessionEntry);
+  for (let next = 0; next < ids.length; next += AT_A_TIME) {
+    const entries = await Promise.all(ids.slice(next, next + AT_A_TIME).map(find));
+    for (const entry of entries) if (entry.created_at) index.set(entry.id, entry);
+  }
+  const isKnown = (entry: SessionEntry) => before.get(entry.id) === entry;
+  if (index.size !== before.size || ![...index.values()].every(isKnown)) await writeIndex(index);
+  return index;
+}
 
 const newEntry = (id: string): SessionEntry => ({
   id,
@@ -176,10 +203,10 @@ const newEntry = (id: string): SessionEntry => ({
 });
 
 /** Without a time of creation there is no such conversation, or a killed program has only begun it. */
-async function entryOf(id: string, index = membersOf(indexFile())): Promise<SessionEntry> {
-  const stored = index.get(id);
+async function entryOf(id: string, index?: Map<string, unknown>): Promise<SessionEntry> {
+  const listed = (index ?? (await storedIndex())).get(id);
   const { size } = await stat(logOf(id)).catch(() => ({ size: 0 }));
-  const known = isRecord(stored) ? (stored as unknown as SessionEntry) : newEntry(id);
+  const known = isRecord(listed) ? (listed as unknown as SessionEntry) : newEntry(id);
   if (known.bytes === size) return known;
   return readLog(known.bytes < size ? known : newEntry(id));
 }

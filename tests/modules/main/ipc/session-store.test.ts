@@ -107,6 +107,7 @@ it('lists and deletes conversations also where there is no room for the index', 
 
 it('forgets a conversation before its log goes', async () => {
   await ask('create', 'a', { title: '旧' });
+  await list();
   writeFileSync(join(store, 'trash'), 'in the way');
   await expect(ask('delete', 'a')).rejects.toThrow();
   expect(readFileSync(join(store, 'index.json'), 'utf8')).toBe('{}');
