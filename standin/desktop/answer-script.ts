@@ -1,18 +1,10 @@
 // Does for the simulated desktop what the program's own PowerShell scripts do on Windows. A script's first line, a
 // comment, is its name; its data is in the environment.
 import { readFileSync } from 'node:fs';
+import { findWindow } from './controls';
 import { type, typeAndTell } from './input';
-import {
-  bringUp,
-  changeDesktop,
-  type DesktopEvent,
-  type DesktopWindow,
-  placeOf,
-  readDesktop,
-  windowAt,
-} from './state';
-
-type WindowChange = Extract<DesktopEvent, { type: 'window' }>['change'];
+import { changeDesktop, type Desktop, type DesktopWindow, placeOf, readDesktop, windowAt } from './state';
+import { findByHandle, maximize, minimize, move, offerForeground, ownersOf, restore } from './windows';
 
 const { env } = process;
 const data = (name: string) => env[`VQR_${name}`] ?? '';
@@ -22,7 +14,9 @@ const visible = (windows: DesktopWindow[]) => windows.filter(({ isHidden }) => !
 
 function listWindows(): string[] {
   const { windows, foreground } = readDesktop();
-  return visible(windows).map(window => {
+  const wanted = data('HWND');
+  const listed = wanted ? windows.filter(({ hwnd }) => String(hwnd) === wanted) : visible(windows);
+  return listed.map(window => {
     const { x, y, width, height } = placeOf(window);
     const { hwnd, title, className, pid, state } = window;
     const flags = [Number(state === 'minimized'), Number(hwnd === foreground)];
@@ -47,36 +41,31 @@ const WOKEN: Record<string, (window: DesktopWindow, value: string) => boolean> =
   title: ({ title, isHidden }, value) => !isHidden && onOneLine(title).trim().includes(value),
 };
 
-/** Changes a window and notes it. False when there is none of that handle. */
-const change = (hwnd: number, kind: WindowChange, action: (window: DesktopWindow) => void): boolean =>
-  changeDesktop(({ windows, events }) => {
-    const window = windows.find(other => other.hwnd === hwnd);
-    if (!window) return false;
-    action(window);
-    events.push({ type: 'window', change: kind, hwnd });
-    return true;
+/** Answers this when there is a window to be changed. */
+const withWindow = (answer: string, change: (desktop: Desktop, window: DesktopWindow) => void): string =>
+  changeDesktop(desktop => {
+    const window = findByHandle(desktop, Number(data('HWND')));
+    if (window) change(desktop, window);
+    return window ? answer : '';
   });
 
-function restore(hwnd: number): boolean {
-  const isShown = change(hwnd, 'restore', window => {
-    delete window.state;
-    delete window.isHidden;
-  });
-  return isShown && changeDesktop(desktop => bringUp(desktop, hwnd));
+/** Whatever can be seen stays as it is. */
+function show(desktop: Desktop, window: DesktopWindow): void {
+  if (window.state === 'minimized') restore(desktop, window);
+  delete window.isHidden;
+  offerForeground(desktop, window);
 }
 
-function wakeWindow(): string {
-  const isMeant = WOKEN[data('SIGN')]!;
-  const window = readDesktop().windows.find(other => isMeant(other, data('VALUE')));
-  return window && restore(window.hwnd) ? 'WAKE_OK' : 'WAKE_FAIL';
-}
+const wakeWindow = () =>
+  changeDesktop(desktop => {
+    const isMeant = WOKEN[data('SIGN')]!;
+    const window = desktop.windows.find(other => isMeant(other, data('VALUE')));
+    if (window) show(desktop, window);
+    return window ? 'WAKE_OK' : 'WAKE_FAIL';
+  });
 
 /** By the numbers that Windows gives them. */
-const SHOW: Record<string, (hwnd: number) => boolean> = {
-  3: hwnd => change(hwnd, 'maximize', window => Object.assign(window, { state: 'maximized' })),
-  6: hwnd => change(hwnd, 'minimize', window => Object.assign(window, { state: 'minimized' })),
-  9: restore,
-};
+const SHOW: Record<string, typeof restore> = { 3: maximize, 6: minimize, 9: restore };
 
 const MANAGE: Record<string, () => string> = {
   find() {
@@ -86,15 +75,11 @@ const MANAGE: Record<string, () => string> = {
     const found = visible(readDesktop().windows).find(isMeant);
     return found ? [found.hwnd, found.pid, found.process, onOneLine(found.title).trim()].join('\t') : '';
   },
-  focus: () => (restore(Number(data('HWND'))) ? 'OK' : ''),
-  show() {
-    SHOW[data('COMMAND')]!(Number(data('HWND')));
-    return 'OK';
-  },
+  focus: () => withWindow('OK', show),
+  show: () => withWindow('OK', SHOW[data('COMMAND')]!),
   move() {
-    const [x, y, width, height] = data('PLACE').split(',').map(Number);
-    change(Number(data('HWND')), 'move', window => Object.assign(window, { rect: { x, y, width, height } }));
-    return 'OK';
+    const [x = 0, y = 0, width = 0, height = 0] = data('PLACE').split(',').map(Number);
+    return withWindow('OK', (desktop, window) => move(desktop, window, { x, y, width, height }));
   },
   foreground() {
     const { windows, foreground } = readDesktop();
@@ -103,28 +88,28 @@ const MANAGE: Record<string, () => string> = {
   },
 };
 
-/** The sides of the window, which comes to the front. */
-function findWindow(): string {
-  const window = readDesktop().windows.find(({ hwnd, title }) =>
-    data('SIGN') === 'hwnd' ? String(hwnd) === data('VALUE') : title === data('VALUE'),
-  );
-  if (!window) return '';
-  changeDesktop(desktop => bringUp(desktop, window.hwnd));
-  const { x, y, width, height } = placeOf(window);
-  return [x, y, x + width, y + height].join();
-}
+/** The sides of the window, which is offered the foreground. */
+const askForWindow = () => {
+  const [sign, value] = [data('SIGN'), data('VALUE')];
+  return (findWindow(sign === 'hwnd' ? { hwnd: Number(value) } : { title: value }) ?? []).join();
+};
 
-/** The window at a place, else the one in front; 0 and no size where there is none. */
-function measureWindow(): string {
+/** The windows at some places, else the one in front; 0 and no size where there is none. */
+function measureWindows(): string[] {
   const desktop = readDesktop();
-  const [x, y] = data('PLACE').split(',').map(Number);
-  const window = data('PLACE')
-    ? windowAt(desktop, x!, y!)
-    : desktop.windows.find(({ hwnd }) => hwnd === desktop.foreground);
-  if (!window) return '0,0,0,0,0,0,';
-  const place = placeOf(window);
-  const sides = [place.x, place.y, place.x + place.width, place.y + place.height];
-  return [window.hwnd, window.pid, ...sides, onOneLine(window.title)].join();
+  const describe = (window?: DesktopWindow) => {
+    if (!window) return '0,0,0,0,0,0,0,,,';
+    const { hwnd, pid, className, title } = window;
+    const { x, y, width, height } = placeOf(window);
+    const dialog = desktop.windows.find(({ owner, isModal }) => isModal && owner === hwnd)?.hwnd ?? 0;
+    const owners = ownersOf(desktop, window).join(' ');
+    return [hwnd, pid, x, y, x + width, y + height, dialog, owners, className, onOneLine(title)].join();
+  };
+  if (!data('PLACES')) return [describe(findByHandle(desktop, desktop.foreground))];
+  const places = data('PLACES').split(' ');
+  return places.map(place =>
+    describe(windowAt(desktop, ...(place.split(',').map(Number) as [number, number]))),
+  );
 }
 
 function readCursor(): string {
@@ -144,9 +129,9 @@ const ANSWERS: Record<string, () => string | string[]> = {
   'list-monitors': listMonitors,
   'list-processes': listProcesses,
   'wake-window': wakeWindow,
-  'find-window': findWindow,
+  'find-window': askForWindow,
   'manage-window': () => MANAGE[data('ACTION')]!(),
-  'measure-window': measureWindow,
+  'measure-window': measureWindows,
   'read-cursor': readCursor,
   'paste-text': pasteText,
   'type-text': () => typeAndTell(data('WINDOW'), textIn(data('TEXT'))),

@@ -1,6 +1,5 @@
 // What the helper programs tell of the simulated desktop's windows and controls.
 import {
-  bringUp,
   changeDesktop,
   controlsOf,
   type Desktop,
@@ -13,6 +12,7 @@ import {
   readDesktop,
   windowAt,
 } from './state';
+import { findByHandle, offerForeground } from './windows';
 
 const typeName = (type: string) => `ControlType.${type}`;
 const centerOf = ({ x, y, width, height }: Rect) => [Math.trunc(x + width / 2), Math.trunc(y + height / 2)];
@@ -27,15 +27,19 @@ function titled({ windows }: Desktop, title: string): DesktopWindow[] {
   return seen.filter(window => window.title.startsWith(beginning));
 }
 
-/** The sides of the window that was brought to the front. */
+const sidesOf = ({ x, y, width, height }: Rect) => [x, y, x + width, y + height];
+
+/** The sides of the window that was offered the foreground. */
 export function findWindow(by: { title: string } | { hwnd: number }): number[] | undefined {
   return changeDesktop(desktop => {
-    const window =
-      'hwnd' in by ? desktop.windows.find(({ hwnd }) => hwnd === by.hwnd) : titled(desktop, by.title)[0];
-    if (!window) return undefined;
-    bringUp(desktop, window.hwnd);
-    const { x, y, width, height } = placeOf(window);
-    return [x, y, x + width, y + height];
+    const window = 'hwnd' in by ? findByHandle(desktop, by.hwnd) : titled(desktop, by.title)[0];
+    if (window) {
+      offerForeground(desktop, window);
+      return sidesOf(placeOf(window));
+    }
+    const controls = desktop.windows.flatMap(controlsOf).map(({ control }) => control);
+    const control = 'hwnd' in by && controls.find(({ hwnd }) => hwnd === by.hwnd);
+    return control ? sidesOf(control.rect) : undefined;
   });
 }
 

@@ -1,6 +1,5 @@
 // What mouse and keyboard do to the simulated desktop.
 import {
-  bringUp,
   type Control,
   changeDesktop,
   controlsOf,
@@ -11,13 +10,23 @@ import {
   readDesktop,
   windowAt,
 } from './state';
+import { bringUp, findByHandle, ownersOf } from './windows';
 
 type Point = [x: number, y: number];
 
+/** The pointer never leaves the screens. */
+function point(desktop: Desktop, [x, y]: Point): void {
+  const { monitors } = desktop;
+  const { bounds } = monitors.find(monitor => holds(monitor.bounds, x, y)) ?? monitors[0]!;
+  const within = (at: number, start: number, size: number) => Math.min(Math.max(at, start), start + size - 1);
+  desktop.cursor = { x: within(x, bounds.x, bounds.width), y: within(y, bounds.y, bounds.height) };
+}
+
 /** A press brings the window below to the front. */
-function press(desktop: Desktop, [x, y]: Point): number {
+function press(desktop: Desktop, place: Point): number {
+  point(desktop, place);
+  const { x, y } = desktop.cursor;
   const window = windowAt(desktop, x, y);
-  desktop.cursor = { x, y };
   if (!window) return 0;
   desktop.windows = [window, ...desktop.windows.filter(other => other !== window)];
   desktop.foreground = window.hwnd;
@@ -32,14 +41,14 @@ const happen = (event: (desktop: Desktop) => DesktopEvent): void =>
 export const click = (x: number, y: number, button: MouseButton | 'move'): void =>
   happen(desktop => {
     if (button !== 'move') return { type: 'click', button, x, y, hwnd: press(desktop, [x, y]) };
-    desktop.cursor = { x, y };
+    point(desktop, [x, y]);
     return { type: 'move', x, y };
   });
 
 export const drag = (from: Point, to: Point, button: 'left' | 'right'): void =>
   happen(desktop => {
     const hwnd = press(desktop, from);
-    desktop.cursor = { x: to[0], y: to[1] };
+    point(desktop, to);
     return { type: 'drag', button, from, to, hwnd };
   });
 
@@ -71,10 +80,9 @@ export const type = (text: string, way: 'paste' | 'keys'): void =>
   });
 
 /** Whether a window or a dialog of its own is in front. */
-function isInFront({ windows, foreground }: Desktop, wanted: number): boolean {
-  let front = windows.find(({ hwnd }) => hwnd === foreground);
-  while (front && front.hwnd !== wanted) front = windows.find(({ hwnd }) => hwnd === front?.owner);
-  return front !== undefined;
+function isInFront(desktop: Desktop, wanted: number): boolean {
+  const front = findByHandle(desktop, desktop.foreground);
+  return front !== undefined && [front.hwnd, ...ownersOf(desktop, front)].includes(wanted);
 }
 
 /** How many characters were typed until the wanted window wasn't in front any more. */
@@ -86,7 +94,7 @@ function typeInto(wanted: number, text: string): number {
   if (after > text.length) return text.length;
   changeDesktop(changed => {
     delete changed.intruder;
-    bringUp(changed, hwnd);
+    bringUp(changed, findByHandle(changed, hwnd)!);
   });
   return after < text.length ? after + typeInto(wanted, text.slice(after)) : after;
 }

@@ -48,6 +48,8 @@ export interface Control {
   /** As password boxes do. */
   refusesCopying?: boolean;
   rect: Rect;
+  /** Of a control that is a window of its own, as old programs have them. */
+  hwnd?: number;
   children?: Control[];
 }
 
@@ -60,10 +62,14 @@ export interface DesktopWindow {
   process: string;
   /** Where the window lies when it isn't minimised. */
   rect: Rect;
+  /** The place that a maximised window gets back when it is restored. */
+  smallRect?: Rect;
   state?: 'minimized' | 'maximized';
   isHidden?: boolean;
   /** The handle of the window that this one belongs to, such as a dialog's. */
   owner?: number;
+  /** Its owner takes no input while it is open. */
+  isModal?: boolean;
   controls?: Control[];
   /** Its background on the screen, as SVG names colours. */
   color?: string;
@@ -94,8 +100,10 @@ export interface Desktop {
   screenSources?: ScreenSources;
   /** From front to back, hidden and minimised ones too. */
   windows: DesktopWindow[];
-  /** The handle of the foreground window; 0 when there is none. */
+  /** The handle of the foreground window; 0 when that is one of the program's own, which are none of these. */
   foreground: number;
+  /** Handles of closed windows, which the next ones get. */
+  freeHandles?: number[];
   cursor: { x: number; y: number };
   clipboard: string;
   /** What an input method is composing. Until it is done, the keys are its own. */
@@ -197,16 +205,6 @@ export const windowAt = ({ windows }: Desktop, x: number, y: number): DesktopWin
 /** Where Windows says that a window lies: far outside the screen when it is minimised. */
 export const placeOf = ({ rect, state }: DesktopWindow): Rect =>
   state === 'minimized' ? { x: -32_000, y: -32_000, width: 160, height: 28 } : rect;
-
-/** Brings a window up as a person would: shown, in front, with the keyboard. False when there is none. */
-export function bringUp(desktop: Desktop, hwnd: number): boolean {
-  const window = desktop.windows.find(other => other.hwnd === hwnd);
-  if (!window) return false;
-  desktop.windows = [window, ...desktop.windows.filter(other => other !== window)];
-  desktop.foreground = hwnd;
-  desktop.events.push({ type: 'window', change: 'focus', hwnd });
-  return true;
-}
 
 export interface PlacedControl {
   control: Control;

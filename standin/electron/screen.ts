@@ -69,7 +69,8 @@ export const screen = Object.assign(new EventEmitter(), {
       y: bounds.y + Math.round((y - monitor.bounds.y) / monitor.scaleFactor),
     };
   },
-  dipToScreenPoint({ x, y }) {
+  dipToScreenPoint(point) {
+    const [x, y] = [Math.round(point.x), Math.round(point.y)];
     const placed = placeAll();
     const isInside = ({ bounds }: Placed) =>
       x >= bounds.x && y >= bounds.y && x < bounds.x + bounds.width && y < bounds.y + bounds.height;

@@ -1,7 +1,7 @@
 // Windows only: real windows, which Windows itself and the scripts must describe alike.
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { _getCursorPos } from '../../app/modules/main/gui/cursor';
-import { measureForeground, measureWindowAt } from '../../app/modules/main/gui/measure-window';
+import { measureForeground, measureWindowAt, windowsUnder } from '../../app/modules/main/gui/measure-window';
 import * as calls from '../../app/modules/main/gui/system-calls';
 import {
   findWindow,
@@ -98,6 +98,8 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
       await isAt(31, 500);
       await showWindow(third, 'maximize');
       await until(() => byHandle(third).rect.width > 1000);
+      expect(wakeWindow({ hwnd: third })).toBe(true);
+      expect(byHandle(third).rect.width).toBeGreaterThan(1000);
       await showWindow(third, 'restore');
       await isAt(31, 500);
       expect(byHandle(third).rect).toEqual({ x: 31, y: -20, width: 500, height: 250 });
@@ -115,9 +117,17 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
       rect: { ...edges, x, y, w: width, h: height, width, height },
     };
     const measure = () =>
-      Promise.all([measureWindowAt(x + 50, y + height - 20), measureForeground(), _getCursorPos()]);
+      Promise.all([
+        measureWindowAt(x + 50, y + height - 20),
+        measureForeground(),
+        _getCursorPos(),
+        windowsUnder([
+          { x: x + 50, y: y + height - 20 },
+          { x: -1, y: -1 },
+        ]),
+      ]);
     const directly = await measure();
-    expect(directly).toMatchObject([window, window, { x: expect.any(Number) }]);
+    expect(directly).toMatchObject([window, window, { x: expect.any(Number) }, [window, null]]);
     vi.spyOn(calls, 'directly').mockReturnValue(undefined);
     expect(await measure()).toEqual(directly);
     vi.restoreAllMocks();

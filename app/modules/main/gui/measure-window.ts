@@ -3,7 +3,7 @@ import type { Area, WindowRect } from '../../../common/recorded-script';
 import { askScript } from './powershell';
 import { overlapOf, type Rectangle } from './rectangle';
 import { mapForPhysPoint } from './screen-map';
-import { directly, type Handle, type SystemCalls } from './system-calls';
+import { directly, type Handle, type Point, type SystemCalls } from './system-calls';
 
 /** Edges under both of their names. */
 export type WindowPlace = WindowRect & Area & { width: number; height: number };
@@ -14,7 +14,14 @@ export interface MeasuredWindow {
   rect: WindowPlace;
 }
 
-type Measurement = MeasuredWindow & { pid: number };
+export interface SeenWindow extends MeasuredWindow {
+  pid: number;
+  className: string;
+  /** The handles of those that it belongs to, such as a dialog's main window: its own owner first. */
+  owners: string[];
+  /** What must be answered before the window takes input again, itself when unknown; "0" when it does take some. */
+  blocker: string;
+}
 
 const SCRIPT_MS = 3000;
 /** A window that is wider than its display by more than this reaches over several, and the others don't count. */
@@ -25,38 +32,56 @@ export const placeOf = ({ x, y, width, height }: Rectangle): WindowPlace => ({
   ...{ x, y, w: width, h: height },
 });
 
-const describe = (system: SystemCalls, window: Handle): Measurement => ({
+const describe = (system: SystemCalls, window: Handle): SeenWindow => ({
   hwnd: String(window),
   pid: system.processOf(window),
   title: system.titleOf(window),
+  className: system.classOf(window),
+  owners: ownersOf(system, window),
+  blocker: String(system.blockerOf(window)),
   rect: placeOf(system.placeOf(window)),
 });
 
+function ownersOf(system: SystemCalls, window: Handle): string[] {
+  const owner = system.ownerOf(window);
+  return Number(owner) === 0 ? [] : [String(owner), ...ownersOf(system, owner)];
+}
+
 /** Fails when Windows can't be asked. */
-export async function measureForeground(): Promise<MeasuredWindow> {
-  const measured = directly(system => describe(system, system.foregroundWindow())) ?? (await askWindows(''));
+export async function measureForeground(): Promise<SeenWindow> {
+  const [measured] =
+    directly(system => [describe(system, system.foregroundWindow())]) ?? (await askWindows());
   if (!measured) throw new Error('Failed to get foreground window info');
   return measured;
 }
 
 /** Any program's, its own too; null where there is none. */
-export async function windowUnder(x: number, y: number): Promise<Measurement | null> {
-  const [px, py] = [Math.round(x), Math.round(y)];
+export async function windowsUnder(points: readonly Point[]): Promise<(SeenWindow | null)[]> {
+  const places = points.map(({ x, y }) => ({ x: Math.round(x), y: Math.round(y) }));
   const measured =
-    directly(system => describe(system, system.windowAt(px, py))) ?? (await askWindows(`${px},${py}`));
-  return measured && measured.hwnd !== '0' ? measured : null;
+    directly(system => places.map(({ x, y }) => describe(system, system.windowAt(x, y)))) ??
+    (await askWindows(places));
+  return places.map((_, index) => (measured[index]?.hwnd === '0' ? null : (measured[index] ?? null)));
 }
 
-async function askWindows(place: string): Promise<Measurement | null> {
-  const options = { timeoutMs: SCRIPT_MS, data: { VQR_PLACE: place } };
-  const output = await askScript('measure-window', 'vqr-ps-', options);
-  const line = output.trim().split(/\r?\n/).at(-1) ?? '';
-  const [hwnd = '', pid, left, top, right, bottom, ...title] = line.split(',');
+export const windowUnder = async (x: number, y: number) => (await windowsUnder([{ x, y }]))[0] ?? null;
+
+async function askWindows(places: Point[] = []): Promise<SeenWindow[]> {
+  const data = { VQR_PLACES: places.map(({ x, y }) => `${x},${y}`).join(' ') };
+  const output = await askScript('measure-window', 'vqr-ps-', { timeoutMs: SCRIPT_MS, data });
+  return output.split(/\r?\n/).flatMap(parseWindow);
+}
+
+/** Only the title may hold the separator. */
+function parseWindow(line: string): SeenWindow[] {
+  const [hwnd = '', pid, left, top, right, bottom, blocker = '0', owners = '', className = '', ...title] =
+    line.split(',');
   const sides = [pid, left, top, right, bottom].map(side => Number.parseInt(side ?? '', 10));
-  if (!sides.every(Number.isFinite)) return null;
+  if (!sides.every(Number.isFinite)) return [];
   const [id, x, y, endX, endY] = sides as [number, number, number, number, number];
   const rect = placeOf({ x, y, width: endX - x, height: endY - y });
-  return { hwnd, pid: id, title: title.join(','), rect };
+  const related = { owners: owners.split(' ').filter(Boolean), blocker };
+  return [{ hwnd, pid: id, title: title.join(','), className, ...related, rect }];
 }
 
 /** The window of another program at a point, as far as its display shows it. Never fails. */

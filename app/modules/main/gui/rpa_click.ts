@@ -1,6 +1,7 @@
 // Clicks, drags and scrolls like a hand. Places are physical pixels of the virtual desktop, used as they are.
 import { spawnSync } from 'node:child_process';
 import { messageOf } from '../../../common/error-text';
+import { stepsOf } from '../../../common/heartbeat';
 import { pause, sleep } from '../../../common/sleep';
 import type { ToolContext } from '../../../common/tool-types';
 import { decodeOut } from '../files/decode-out';
@@ -160,7 +161,7 @@ const turnWheel = (amount: number) => inputLibrary().scrollMouse(0, amount);
 /** Turns the wheel over the window under the pointer, by notches: up for a positive total, else down. */
 export async function humanizedScroll(total: number, options: ScrollOptions = {}): Promise<void> {
   const direction = total >= 0 ? 1 : -1;
-  const isCancelled = () => options.ctx?.isCancelled?.() ?? false;
+  const isCancelled = watch(options.ctx);
   if (Number.isFinite(options.times)) return scrollInPasses(direction, options, isCancelled);
   const notches = Math.max(1, Math.abs(Math.round(total)));
   if (options.fast) return turn(direction, notches, MOST_NOTCHES);
@@ -169,6 +170,15 @@ export async function humanizedScroll(total: number, options: ScrollOptions = {}
     turnWheel(direction * NOTCH);
     if (left > 1) await sleep(between(40, 120));
   }
+}
+
+/** Answers at every turn whether there was a cancel, and tells of life now and then. */
+function watch(ctx: ScrollOptions['ctx']): () => boolean {
+  const showLife = stepsOf('workspace_scroll', { progress: event => ctx?.progress?.(event) });
+  return () => {
+    showLife(() => '正在滚动');
+    return ctx?.isCancelled?.() ?? false;
+  };
 }
 
 async function scrollInPasses(

@@ -26,24 +26,29 @@ export interface PhysicalRect {
 
 const scaleOf = ({ scaleFactor }: Display) => scaleFactor || 1;
 
+/** At every scale that Windows offers, so many pixels of a window are a whole number of physical ones. */
+const WHOLE = 4;
+const nearMiddle = (length: number) => WHOLE * Math.round(length / 2 / WHOLE);
+
 /**
- * Only a display's centre is converted by Electron: it lies inside the display for sure, where a corner may count as
- * its neighbour's.
+ * Only a point near a display's centre is converted by Electron: it lies inside the display for sure, where a corner may
+ * count as its neighbour's. Electron knows no half pixels.
  */
 function mapOf(d: Display): ScreenMap {
   const { x, y } = d.bounds;
   const { width, height } = d.size;
   const physW = Math.max(1, Math.round(width * scaleOf(d)));
   const physH = Math.max(1, Math.round(height * scaleOf(d)));
-  const centre = screen.dipToScreenPoint({ x: x + width / 2, y: y + height / 2 });
+  const [insideX, insideY] = [nearMiddle(width), nearMiddle(height)];
+  const inside = screen.dipToScreenPoint({ x: x + insideX, y: y + insideY });
   return {
     d,
     dipX: x,
     dipY: y,
     dipW: width,
     dipH: height,
-    physX: Math.round(centre.x - physW / 2),
-    physY: Math.round(centre.y - physH / 2),
+    physX: Math.round(inside.x - insideX * scaleOf(d)),
+    physY: Math.round(inside.y - insideY * scaleOf(d)),
     physW,
     physH,
   };

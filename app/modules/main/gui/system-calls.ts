@@ -37,6 +37,8 @@ export interface SystemCalls {
   isVisible(window: Handle): boolean;
   isMinimized(window: Handle): boolean;
   ownerOf(window: Handle): Handle;
+  /** The dialog that must be answered before the window takes input again, else itself; 0 when it does take some. */
+  blockerOf(window: Handle): Handle;
   /** The window itself, or the one that a dialog and all its dialogs belong to. */
   rootOwnerOf(window: Handle): Handle;
   /** On one line, like the class. */
@@ -53,11 +55,12 @@ export interface SystemCalls {
 }
 
 /** As Windows numbers them. */
-export const SHOW = { maximize: 3, minimize: 6, restore: 9 } as const;
+export const SHOW = { maximize: 3, asItIs: 5, minimize: 6, restore: 9 } as const;
 export type ShowCommand = (typeof SHOW)[keyof typeof SHOW];
 
 const PER_MONITOR_AWARE = -3;
 const OWNER = 4;
+const ENABLED_DIALOG = 6;
 const ROOT = 2;
 const ROOT_OWNER = 3;
 const PROCESSES = 2;
@@ -105,6 +108,8 @@ function loadCalls() {
     isVisible: window => system.isVisible(window) !== 0,
     isMinimized: window => system.isMinimized(window) !== 0,
     ownerOf: window => system.getRelated(window, OWNER),
+    blockerOf: window =>
+      Number(window) === 0 || system.isEnabled(window) ? 0 : system.getRelated(window, ENABLED_DIALOG),
     rootOwnerOf: window => system.getAbove(window, ROOT_OWNER),
     titleOf: window => read(system.getTitle(window, text, TEXT_SIZE)),
     classOf: window => read(system.getClass(window, text, CLASS_SIZE)),

@@ -62,6 +62,7 @@ export function loadLibraries() {
     getCursor: user32.func('int __stdcall GetCursorPos(_Out_ Point *point)'),
     isWindow: user32.func('int __stdcall IsWindow(intptr_t window)'),
     isVisible: user32.func('int __stdcall IsWindowVisible(intptr_t window)'),
+    isEnabled: user32.func('int __stdcall IsWindowEnabled(intptr_t window)'),
     isMinimized: user32.func('int __stdcall IsIconic(intptr_t window)'),
     getRelated: user32.func('intptr_t __stdcall GetWindow(intptr_t window, uint relation)'),
     getAbove: user32.func('intptr_t __stdcall GetAncestor(intptr_t window, uint relation)'),

@@ -3,6 +3,7 @@ import { sleep } from '../../../common/sleep';
 import { runAsCommand, type ScriptOptions } from './powershell';
 import { type Rectangle, rounded } from './rectangle';
 import { directly, type RunningProcess, SHOW, type SystemCalls } from './system-calls';
+import { unveil } from './window-wake';
 
 export interface FoundWindow {
   hwnd: string;
@@ -82,7 +83,7 @@ export const forceToFront = (hwnd: string) =>
   change('focus', { VQR_HWND: hwnd }, system => {
     const window = BigInt(hwnd);
     if (!system.isWindow(window)) return false;
-    system.show(window, SHOW.restore);
+    unveil(system, window);
     system.raise(window);
     system.bringForward(window);
     return true;

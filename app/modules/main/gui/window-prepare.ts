@@ -1,13 +1,14 @@
 // Brings the window that a tool's parameters name to the front before the tool acts, and words for the model what came
-// of it. It stops no action: the tool decides.
+// of it. It stops no action: that is for the checks right before keys and mouse are used.
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
+import { isInFront } from './window-check';
 import { type ModelWindow, resolveTargetWindow, toModelWindow, type WindowRecord } from './window-target';
 import { wakeWindow } from './window-wake';
 
 export interface Preparation {
   window: ModelWindow | null;
-  /** Null when no window was named. */
+  /** Whether the window is in front now; null when none was named. */
   activated: boolean | null;
   error: string;
   /** To be appended to the tool's own hint. */
@@ -43,14 +44,13 @@ export async function prepareWindow(
     if (!target.ok)
       return { ...preparation, activated: false, error: target.error, hintSuffix: notFound(target.error) };
     preparation.window = toModelWindow(target.window);
-    preparation.activated = wakeWindow({ hwnd: target.window.hwnd });
+    wakeWindow({ hwnd: target.window.hwnd });
     const settleMs = typeof opts.settleMs === 'number' ? opts.settleMs : ACTIVATE_SETTLE_MS;
     if (settleMs > 0) await sleep(settleMs);
-    // A window in the task bar had no place yet.
-    if (target.window.isMinimized) preparation.window = placeNow(target.window);
-    preparation.hintSuffix = preparation.activated
-      ? placeOf(preparation.window)
-      : notActivated(preparation.window);
+    // It may have come out of the task bar, or from another display.
+    preparation.window = placeNow(target.window);
+    preparation.activated = await isInFront(preparation.window);
+    preparation.hintSuffix = placeOf(preparation.window);
     return preparation;
   } catch (error) {
     const hintSuffix = ` 窗口准备失败：${messageOf(error, '未知').slice(0, 60)}`;
@@ -62,6 +62,9 @@ export async function prepareWindow(
 export const windowFields = ({ window, activated }: Preparation) =>
   window ? { window, activate_ok: activated } : {};
 
+/** The same after a click in the window, which brings up what it hits. */
+export const reachedFields = ({ window }: Preparation) => (window ? { window, activate_ok: true } : {});
+
 function placeNow(window: WindowRecord): ModelWindow {
   const now = resolveTargetWindow({ hwnd: window.hwnd });
   return toModelWindow(now.window ?? window);
@@ -69,9 +72,6 @@ function placeNow(window: WindowRecord): ModelWindow {
 
 const notFound = (error: string) =>
   ` **目标窗口没找到（${error}），本次操作可能打到了别的窗口上。**先用 window_mgmt list 确认真实窗口。`;
-
-const notActivated = ({ title }: ModelWindow) =>
-  ` **注意：目标窗口「${title}」没有被激活到前台**，本次操作可能打到了别的窗口上。`;
 
 const placeOf = ({ title, rect: { x, y, width, height } }: ModelWindow) =>
   ` 目标窗口「${title}」位置 (${x},${y})，大小 ${width}×${height}。`;

@@ -1,6 +1,6 @@
 // Which window is meant, and where it lies: everything that looks at or acts on another program's window asks here.
 // All places are in physical pixels of the virtual desktop, and nothing is remembered: windows come and go.
-import { runEncoded } from './powershell';
+import { runEncoded, type ScriptOptions } from './powershell';
 import { type Rectangle, rounded } from './rectangle';
 import { directly, type Handle, type Monitor, type SystemCalls } from './system-calls';
 
@@ -49,9 +49,17 @@ const SAMPLE = 10;
 
 /** The visible windows, topmost first; none when Windows can't be asked. */
 export const listWindows = (timeoutMs = 20_000): WindowRecord[] =>
-  directly(readWindows) ?? linesOf(runEncoded('list-windows', { timeoutMs })).flatMap(parseWindow);
+  directly(system => readWindows(system, system.isVisible)) ?? askForWindows({ timeoutMs });
 
-function readWindows(system: SystemCalls): WindowRecord[] {
+/** Hidden ones too, but none that is a part of another window. */
+export const topLevelWindow = (hwnd: string): WindowRecord | undefined =>
+  (directly(system => readWindows(system, window => String(window) === hwnd)) ??
+    askForWindows({ timeoutMs: 20_000, data: { VQR_HWND: hwnd } }))[0];
+
+const askForWindows = (options: ScriptOptions) =>
+  linesOf(runEncoded('list-windows', options)).flatMap(parseWindow);
+
+function readWindows(system: SystemCalls, isWanted: (window: Handle) => boolean): WindowRecord[] {
   const foreground = system.foregroundWindow();
   const describe = (window: Handle) => ({
     hwnd: String(window),
@@ -62,7 +70,7 @@ function readWindows(system: SystemCalls): WindowRecord[] {
     isMinimized: system.isMinimized(window),
     isForeground: window === foreground,
   });
-  return system.topLevelWindows().filter(system.isVisible).map(describe);
+  return system.topLevelWindows().filter(isWanted).map(describe);
 }
 
 const placed = (rect: Rectangle) => ({

@@ -48,10 +48,16 @@ const isGiven = (sign: Sign, value: WakeTarget[Sign]) =>
 
 function wake(system: SystemCalls, window: Handle = 0): boolean {
   if (!system.isWindow(window)) return false;
-  system.show(window, SHOW.restore);
+  unveil(system, window);
   system.bringForward(window);
   pause(CHANGE_MS);
   return true;
+}
+
+/** Windows' own "Restore" would also shrink a maximised window. */
+export function unveil(system: SystemCalls, window: Handle): void {
+  if (system.isMinimized(window)) system.show(window, SHOW.restore);
+  else if (!system.isVisible(window)) system.show(window, SHOW.asItIs);
 }
 
 /** Callers measure the window right after. */

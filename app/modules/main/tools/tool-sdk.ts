@@ -114,6 +114,10 @@ function failureOf(error: unknown) {
 /** Tested in this order against the error's code and message in upper case. */
 const ERROR_HINTS: readonly (readonly [RegExp, string])[] = [
   [
+    /^WINDOW_OUT_OF_REACH /,
+    '要操作的窗口够不着，别的窗口也没有碰。**照 error.message 里说的办法做，再重试原来的操作** —— 不要换坐标硬试。',
+  ],
+  [
     /^TOOL_PARAM_INVALID /,
     '参数不合规。**按提示里列出的字段名改**（看 error.message），改完直接重试 —— 不要猜别的参数名。',
   ],

@@ -5,7 +5,8 @@ import { inputLibrary } from '../gui/input-library';
 import { DEFAULT_REGION_SIZE, receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { refusal } from '../gui/refusal';
 import { physicalClick } from '../gui/rpa_click';
-import { type Preparation, prepareWindow, windowFields } from '../gui/window-prepare';
+import { checkPoint } from '../gui/window-check';
+import { type Preparation, prepareWindow, reachedFields } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 
 const parameters = {
@@ -63,6 +64,7 @@ export default defineTool({
         height: DEFAULT_REGION_SIZE,
       },
       async action() {
+        await checkPoint(preparation.window, x, y);
         const isClicked = await click(x, y, button, double);
         if (!isClicked) throw new Error('点击没有得到确认，可能没有点下去');
       },
@@ -75,7 +77,7 @@ export default defineTool({
       button,
       double,
       ...element,
-      ...windowFields(preparation),
+      ...reachedFields(preparation),
       ...receipt,
       hint: receipt.hint + windowNote(preparation),
     };
@@ -121,10 +123,5 @@ async function click(x: number, y: number, button: string, double: boolean): Pro
 }
 
 /** The size of a window says nothing about a click. */
-function windowNote({ window, activated, error, hintSuffix }: Preparation): string {
-  if (!window || error) return hintSuffix;
-  const { title, rect } = window;
-  return activated === false
-    ? ` **注意：目标窗口「${title}」没有被激活到前台**，点击可能打到了别的窗口上。`
-    : ` 目标窗口「${title}」位置 (${rect.x},${rect.y})。`;
-}
+const windowNote = ({ window, hintSuffix }: Preparation) =>
+  window ? ` 目标窗口「${window.title}」位置 (${window.rect.x},${window.rect.y})。` : hintSuffix;

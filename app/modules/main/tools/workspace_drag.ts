@@ -1,7 +1,8 @@
 // The tool that drags with the mouse from one place to another.
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { physicalDrag } from '../gui/rpa_click';
-import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import { checkPoint } from '../gui/window-check';
+import { prepareWindow, reachedFields, WINDOW_PARAMETERS } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 
 /** What lies beside the way may move, too: the neighbours in a list. */
@@ -38,6 +39,7 @@ export default defineTool({
         height: Math.round(Math.abs(toY - fromY) + 2 * MARGIN),
       },
       async action() {
+        await checkPoint(preparation.window, fromX, fromY);
         const isDragged = await physicalDrag(fromX, fromY, toX, toY, button);
         if (!isDragged) throw new Error('拖拽没有得到确认，可能没有拖动');
       },
@@ -50,7 +52,7 @@ export default defineTool({
       toX,
       toY,
       button,
-      ...windowFields(preparation),
+      ...reachedFields(preparation),
       ...receipt,
       hint: receipt.hint + preparation.hintSuffix,
     };

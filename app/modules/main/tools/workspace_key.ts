@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt';
 import { centreOf, displayAt } from '../gui/display-picture';
 import { inputLibrary, keyNamed, tapKeys } from '../gui/input-library';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
+import { checkKeyboard } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
 import { resolveTargetWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
@@ -47,13 +48,22 @@ export default defineTool({
     if (keys.length === 0) {
       throw new Error('缺少 keys 参数（数组，如 ["control","v"]；单键可传 text:"enter"）');
     }
-    if (action === 'down' || action === 'up') return toggle(keys, action);
+    const { window } = preparation;
+    // A key that is held must come up, whatever is in front.
+    if (action === 'up') return toggle(keys, action);
+    if (action === 'down') {
+      await checkKeyboard(window);
+      return toggle(keys, action);
+    }
 
     const verification = await withPixelVerify({
       ctx,
       region: placeOfEffect(keys),
       lowFloor: LEAST_CHANGE,
-      action: async () => tapKeys(keys),
+      async action() {
+        await checkKeyboard(window);
+        tapKeys(keys);
+      },
     });
     const receipt = receiptOf(verification, '按键');
     return {

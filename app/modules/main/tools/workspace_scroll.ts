@@ -1,9 +1,13 @@
 // The tool that turns the mouse wheel over the window under the pointer.
 import { _getCursorPos } from '../gui/cursor';
+import { centreOf } from '../gui/display-picture';
 import { middleOfScreen } from '../gui/middle-of-screen';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
-import { humanizedScroll } from '../gui/rpa_click';
+import { humanizedScroll, physicalClick } from '../gui/rpa_click';
+import type { Point } from '../gui/system-calls';
+import { checkPoint, liesAt } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import type { ModelWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
 
 const COMPARED_SHARE = 0.6;
@@ -32,13 +36,18 @@ export default defineTool({
     const direction = params.direction || 'down';
     const amount = params.amount || 3;
     const delta = direction === 'up' ? amount : -amount;
+    const { window } = preparation;
+    const pointer = await pointAt(window);
     const verification = await withPixelVerify({
       ctx,
       region: middleOfScreen(
         ({ width, height }) => ({ width: shareOf(width), height: shareOf(height) }),
-        _getCursorPos(),
+        pointer,
       ),
-      action: () => humanizedScroll(delta, { ctx }),
+      async action() {
+        await checkPoint(window, pointer.x, pointer.y);
+        await humanizedScroll(delta, { ctx });
+      },
     });
     const receipt = receiptOf(verification, '滚动');
     const hint = receipt.effect_verified === false ? AT_THE_END : receipt.hint;
@@ -53,3 +62,12 @@ export default defineTool({
     };
   },
 });
+
+/** The wheel turns what lies under the pointer: that goes into the window's middle, unless it is in the window already. */
+async function pointAt(window: ModelWindow | null): Promise<Point> {
+  const pointer = _getCursorPos();
+  if (!window || (await liesAt(window, pointer))) return pointer;
+  const middle = centreOf(window.rect);
+  await physicalClick(middle.x, middle.y, 'move');
+  return middle;
+}

@@ -6,6 +6,7 @@ import type { ParametersOf, ToolResult } from '../../../common/tool-types';
 import { between, centreOf } from '../gui/display-picture';
 import { PLACE_PROPERTIES, type Rectangle } from '../gui/rectangle';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
+import { checkPoint } from '../gui/window-check';
 import { prepareWindow } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 import screenshotTool from './workspace_screenshot';
@@ -65,7 +66,7 @@ export default defineTool({
   concurrencySafe: false,
   parameters,
   async run(params, ctx) {
-    const { region, shot } = await findTarget(params);
+    const { region, window, shot } = await findTarget(params);
     const direction = params.direction ?? 'down';
     const count = between(Math.round(params.count || DEFAULT_COUNT), 1, MAX_COUNT);
     const amount = between(Math.round(params.scroll_amount || DEFAULT_SCROLL_AMOUNT), 1, MAX_SCROLL_AMOUNT);
@@ -82,6 +83,7 @@ export default defineTool({
         ctx?.progress?.({ tool: 'workspace_scroll_capture', phase: 'progress', step: pass, total: count }),
       );
       if (pass === count) break;
+      await checkPoint(window, x, y);
       await humanizedScroll(direction === 'up' ? amount : -amount, { ctx });
       await sleep(SETTLE_MS);
     }
@@ -94,12 +96,12 @@ export default defineTool({
 async function findTarget({ region, hwnd, windowTitle }: Params) {
   if (!region && (hwnd || windowTitle)) {
     const { window, error } = await prepareWindow({ hwnd, windowTitle });
-    if (window) return { region: window.rect, shot: { hwnd: window.hwnd } };
+    if (window) return { region: window.rect, window, shot: { hwnd: window.hwnd } };
     throw new Error(
       `传了窗口但没找到它（${error || 'WINDOW_NOT_FOUND'}）。先用 window_mgmt list 确认真实 hwnd/标题，或直接传 region:{x,y,width,height}。`,
     );
   }
-  if (region && isPlace(region)) return { region, shot: { bounds: region } };
+  if (region && isPlace(region)) return { region, window: null, shot: { bounds: region } };
   throw new Error(
     '滚动连拍必须给 region（{x,y,width,height}，物理像素）或传 hwnd/windowTitle 让工具自己算。先截全屏确认布局再框区域。',
   );

@@ -12,6 +12,7 @@ import {
 import { tapKeys } from '../gui/input-library';
 import { isTerminal } from '../gui/terminal-window';
 import { foregroundWindow } from '../gui/window-actions';
+import { checkKeyboard } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
 import { resolveTargetWindow } from '../gui/window-target';
 import { injectTextHumanized } from '../gui/workspace_text_inject';
@@ -49,6 +50,7 @@ export default defineTool({
   },
   async run({ text, ...target }, ctx) {
     const preparation = await prepareWindow(target);
+    await checkKeyboard(preparation.window);
     const { hwnd, title } = preparation.window ?? { title: target.windowTitle };
     const readBoxes = async () => (text && title ? contentsOf(title, hwnd) : undefined);
     const before = await readBoxes();

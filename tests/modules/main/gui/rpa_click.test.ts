@@ -98,4 +98,13 @@ describe('the wheel', () => {
     await done;
     expect(readDesktop().events.map(event => event.type === 'wheel' && event.amount)).toEqual(amounts);
   });
+
+  it('shows life while it lasts', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+    const progress = vi.fn();
+    const done = humanizedScroll(300, { ctx: { progress } });
+    await vi.runAllTimersAsync();
+    await done;
+    expect(progress).toHaveBeenCalledWith(expect.objectContaining({ phase: 'heartbeat' }));
+  });
 });

@@ -18,16 +18,17 @@ describe('displays of different scale', () => {
         { id: 1, name: 'A', bounds: { x: 0, y: 0, width: 1920, height: 1080 }, scaleFactor: 1.25 },
         { id: 2, name: 'B', bounds: { x: 1920, y: 0, width: 3840, height: 2160 }, scaleFactor: 2 },
         { id: 3, name: 'C', bounds: { x: 0, y: -801, width: 1281, height: 801 }, scaleFactor: 1 },
+        { id: 4, name: 'D', bounds: { x: 1281, y: -1440, width: 2560, height: 1440 }, scaleFactor: 1.5 },
       ],
     }),
   );
 
   it('lie where Windows has them', () => {
-    expect(getMaps().map(({ d, physX, physY, physW, physH }) => [d.id, physX, physY, physW, physH])).toEqual([
-      [1, 0, 0, 1920, 1080],
-      [2, 1920, 0, 3840, 2160],
-      // The middle of an odd length is half a pixel further.
-      [3, 1, -800, 1281, 801],
+    expect(getMaps().map(({ d, physX, physY }) => [d.id, physX, physY])).toEqual([
+      [1, 0, 0],
+      [2, 1920, 0],
+      [3, 0, -801],
+      [4, 1281, -1440],
     ]);
   });
 

@@ -4,7 +4,12 @@ import { tmpdir } from 'node:os';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { prepareWindow } from '../../../../app/modules/main/gui/window-prepare';
 import { wakeWindow } from '../../../../app/modules/main/gui/window-wake';
-import { type DesktopWindow, readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import {
+  changeDesktop,
+  type DesktopWindow,
+  readDesktop,
+  setDesktop,
+} from '../../../../standin/desktop/state';
 import { putPrograms } from '../../../programs';
 
 const TRICKY = `it's ‘"a"’ $(exit) \`b\`\n| c`;
@@ -24,7 +29,8 @@ beforeEach(() => {
       window(5, 'hidden', { isHidden: true }),
       window(6, 'main', { pid: 5 }),
     ],
-    foreground: 1,
+    // The program's own window, which gives it the right to bring up others.
+    foreground: 0,
   });
 });
 
@@ -59,18 +65,30 @@ it('starts nothing without a sensible target', () => {
   vi.unstubAllEnvs();
 });
 
-it('prepares the very window that is named, and says where it is', async () => {
-  expect(await prepareWindow({ hwnd: '3' }, { settleMs: 0 })).toEqual({
+it('a maximised window stays as large as it was seen', () => {
+  const rect = { x: 0, y: 0, width: 1920, height: 1080 };
+  changeDesktop(({ windows }) => {
+    const smallRect = windows[1]!.rect;
+    Object.assign(windows[1]!, { rect, smallRect, state: 'maximized' });
+  });
+  wakeWindow({ hwnd: 2 });
+  expect(readDesktop().windows[0]).toMatchObject({ hwnd: 2, rect, state: 'maximized' });
+});
+
+it('prepares the very window that is named, and says where it is and whether Windows let it come up', async () => {
+  const settleMs = 0;
+  const prepared = {
     window: { hwnd: '3', pid: 3, title: expect.any(String), rect: { x: 10, y: 20, width: 300, height: 200 } },
     activated: true,
     error: '',
     hintSuffix: expect.stringMatching(/^ 目标窗口「.*」位置 \(10,20\)，大小 300×200。$/),
-  });
+  };
+  expect(await prepareWindow({ hwnd: '3' }, { settleMs })).toEqual(prepared);
   expect(readDesktop().foreground).toBe(3);
+  expect(await prepareWindow({ hwnd: '2' }, { settleMs })).toMatchObject({ activated: false, error: '' });
 });
 
-it('tells of a window that is not there or does not wake, and leaves the rest to the caller', async () => {
-  const settleMs = 0;
+it('tells of a window that is not there, and leaves the rest to the caller', async () => {
   const none = { window: null, activated: null, error: '', hintSuffix: '' };
   expect(await prepareWindow({ hwnd: 0, windowTitle: '' })).toEqual(none);
   expect(await prepareWindow({ hwnd: 99, windowTitle: 'Notes' })).toEqual({
@@ -79,12 +97,4 @@ it('tells of a window that is not there or does not wake, and leaves the rest to
     error: 'HWND_NOT_FOUND',
     hintSuffix: expect.stringMatching(/^ \*\*目标窗口没找到（HWND_NOT_FOUND）/),
   });
-  putPrograms({ powershell: 'echo "7|gone|Window|1|0|0|5|5|0|0"' });
-  expect(await prepareWindow({ windowTitle: 'gone' }, { settleMs })).toMatchObject({
-    window: { hwnd: '7' },
-    activated: false,
-    error: '',
-    hintSuffix: expect.stringMatching(/^ \*\*注意：目标窗口「gone」没有被激活到前台/),
-  });
-  vi.unstubAllEnvs();
 });

@@ -50,7 +50,8 @@ export const movedBy = (window: DesktopWindow, x: number, y = 0): DesktopWindow 
   controls: window.controls?.map(control => ({ ...control, rect: shifted(control.rect, x, y) })),
 });
 
-export const openWindows = (...windows: DesktopWindow[]) => setDesktop({ windows });
+/** The program's own window is in front, as after a click on its button that starts a replay. */
+export const openWindows = (...windows: DesktopWindow[]) => setDesktop({ windows, foreground: 0 });
 
 /** The chat window as it is recorded, and no pause longer than needed. */
 export function begin(): void {

@@ -82,7 +82,13 @@ it('changes the window that is meant', async () => {
 });
 
 it('brings a window up and looks whether Windows did it', async () => {
-  expect(await windowTool.run({ action: 'focus', title: 'Editor' })).toMatchObject({
+  const focus = () => windowTool.run({ action: 'focus', title: 'Editor' });
+  expect(await focus()).toMatchObject({
+    effect: { verified: false },
+    hint: expect.stringContaining('【可能没抢到前台】'),
+  });
+  setDesktop({ windows: readDesktop().windows, foreground: 0 });
+  expect(await focus()).toMatchObject({
     success: true,
     title: 'Editor\tb',
     foreground_title: 'Editor\tb',

@@ -1,14 +1,20 @@
 // Linux only: there the desktop is simulated.
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ToolResult } from '../../../../app/common/tool-types';
 import { clear, store } from '../../../../app/modules/main/gui/element-cache';
 import * as pixelDiff from '../../../../app/modules/main/gui/pixel-diff';
 import * as host from '../../../../app/modules/main/gui/rpa_replay_host';
-import * as wake from '../../../../app/modules/main/gui/window-wake';
 import clickTool from '../../../../app/modules/main/tools/workspace_click';
 import dragTool from '../../../../app/modules/main/tools/workspace_drag';
 import keyTool from '../../../../app/modules/main/tools/workspace_key';
 import scrollTool from '../../../../app/modules/main/tools/workspace_scroll';
-import { type DesktopWindow, readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import typeTool from '../../../../app/modules/main/tools/workspace_type';
+import {
+  changeDesktop,
+  type DesktopWindow,
+  readDesktop,
+  setDesktop,
+} from '../../../../standin/desktop/state';
 import { passShortWaits } from '../../../quick-waits';
 
 const window = (hwnd: number, title: string, x: number): DesktopWindow => ({
@@ -17,13 +23,18 @@ const window = (hwnd: number, title: string, x: number): DesktopWindow => ({
   color: hwnd === 1 ? 'white' : 'gray',
 });
 const done = () => readDesktop().events.filter(({ type }) => type !== 'window');
+/** The program may then bring up any window. */
+const putOwnWindowInFront = () =>
+  changeDesktop(desktop => {
+    desktop.foreground = 0;
+  });
 
 beforeEach(() => {
   passShortWaits();
   clear();
   setDesktop({
     monitors: [{ id: 1, name: 'A', bounds: { x: 0, y: 0, width: 800, height: 600 }, scaleFactor: 1 }],
-    windows: [window(1, 'Same', 0), window(2, 'Same', 300)],
+    windows: [window(1, 'Other', 0), window(2, 'Same', 300)],
     foreground: 1,
   });
 });
@@ -76,6 +87,7 @@ describe('a click', () => {
   });
 
   it('brings up the very window that is named, and is made without it, too', async () => {
+    putOwnWindowInFront();
     expect(await clickTool.run({ x: 310, y: 9, hwnd: '2' })).toMatchObject({
       window: { hwnd: '2' },
       activate_ok: true,
@@ -88,11 +100,6 @@ describe('a click', () => {
       hint: expect.stringMatching(/ \*\*目标窗口没找到（WINDOW_NOT_FOUND）.*真实窗口。$/),
     });
     expect(astray).not.toHaveProperty('activate_ok');
-    vi.spyOn(wake, 'wakeWindow').mockReturnValueOnce(false);
-    expect(await clickTool.run({ x: 310, y: 9, hwnd: '2' })).toMatchObject({
-      ...{ success: true, activate_ok: false },
-      hint: expect.stringMatching(/「Same」没有被激活到前台\*\*，点击可能打到了别的窗口上。$/),
-    });
   });
 
   it('and a drag that nobody confirms are failures', async () => {
@@ -129,6 +136,7 @@ describe('keys', () => {
   });
 
   it('stay down until they are released', async () => {
+    putOwnWindowInFront();
     const held = { success: true, key: 'shift', effect: { verified: null, method: 'none' } };
     expect(await keyTool.run({ keys: ['shift'], action: 'down', hwnd: '2' })).toMatchObject(held);
     expect(await keyTool.run({ keys: ['shift'], action: 'up' })).toMatchObject(held);
@@ -188,6 +196,7 @@ it('what wheel and keys do is looked for where they do it', async () => {
   const check = vi.spyOn(pixelDiff, 'withPixelVerify');
   await scrollTool.run({});
   await keyTool.run({ keys: ['enter'] });
+  putOwnWindowInFront();
   await keyTool.run({ keys: ['enter'], hwnd: '3' });
   await keyTool.run({ keys: ['win'] });
   expect(check.mock.calls.map(([{ region }]) => region)).toEqual([
@@ -212,9 +221,37 @@ it('nothing reaches the desktop after a cancel', async () => {
 
 it('a drag is compared along its way and a little beside it', async () => {
   const way = { fromX: 600, fromY: 300, toX: 320.4, toY: 200 };
-  expect(await dragTool.run({ ...way, button: 'right', windowTitle: 'SAME' })).toMatchObject({
+  expect(await dragTool.run({ ...way, button: 'right' })).toMatchObject({
     ...{ ...way, success: true, button: 'right', effect_verified: true },
-    hint: expect.stringMatching(/^【已确认】拖拽生效了.*大小 500×500。$/),
+    hint: expect.stringMatching(/^【已确认】拖拽生效了/),
   });
   expect(done()).toEqual([{ type: 'drag', button: 'right', from: [600, 300], to: [320, 200], hwnd: 2 }]);
+});
+
+describe('where Windows refuses to bring a window up', () => {
+  const messageOf = ({ error }: ToolResult) => String((error as { message?: string }).message);
+
+  it('nothing goes into the one in front, and the way out works', async () => {
+    const target = { hwnd: '2' };
+    const results = [
+      await clickTool.run({ ...target, x: 400, y: 100 }),
+      await dragTool.run({ ...target, fromX: 400, fromY: 100, toX: 700, toY: 100 }),
+      await keyTool.run({ ...target, keys: ['enter'] }),
+      await typeTool.run({ ...target, text: 'a' }),
+    ];
+    expect(done()).toEqual([]);
+    for (const result of results) {
+      expect(result).toMatchObject({ success: false, hint: expect.stringContaining('够不着') });
+      expect(messageOf(result)).toMatch(
+        /是「Other」，不是「Same」，所以什么都没有做。先点一下它露出来的地方/,
+      );
+    }
+    const [, x, y] = /x:(\d+), y:(\d+)/.exec(messageOf(results[0]!))!.map(Number);
+    expect(await clickTool.run({ ...target, x, y })).toMatchObject({ success: true, activate_ok: true });
+    expect(await keyTool.run({ ...target, keys: ['enter'] })).toMatchObject({ success: true });
+    expect(done()).toMatchObject([
+      { type: 'click', hwnd: 2 },
+      { type: 'key', hwnd: 2 },
+    ]);
+  });
 });

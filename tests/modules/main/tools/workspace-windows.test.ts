@@ -19,7 +19,8 @@ beforeEach(() => {
   passShortWaits();
   setDesktop({
     windows: [window(1, 'Notes'), window(2, 'Notes', { state: 'minimized' }), window(3, '')],
-    foreground: 1,
+    // The program's own window, which gives it the right to bring up others.
+    foreground: 0,
   });
 });
 
@@ -58,6 +59,7 @@ describe('activating', () => {
   });
 
   it('tells when there is no such window, and when another one with its title stays in front', async () => {
+    setDesktop({ windows: readDesktop().windows, foreground: 1 });
     expect(await activateTool.run({ windowTitle: 'notes' })).toMatchObject({
       ...{ success: false, activated: false, effect_verified: false, window: { hwnd: '1' } },
       hint: expect.stringMatching(/^【激活失败】.* 窗口位置/),

@@ -46,16 +46,18 @@ public static class VQR_WT2 {
     });
   }
 
-  public static string List() {
+  // The visible windows, or a single one, hidden or not.
+  public static string List(string wanted) {
     UsePhysicalPixels();
     var foreground = GetForegroundWindow();
     var lines = new StringBuilder();
     EnumWindows(delegate(IntPtr window, IntPtr unused) {
-      if (IsWindowVisible(window)) lines.Append(Describe(window, foreground)).Append('\n');
+      var isListed = string.IsNullOrEmpty(wanted) ? IsWindowVisible(window) : window.ToInt64().ToString() == wanted;
+      if (isListed) lines.Append(Describe(window, foreground)).Append('\n');
       return true;
     }, IntPtr.Zero);
     return lines.ToString();
   }
 }
 '@
-[VQR_WT2]::List()
+[VQR_WT2]::List($env:VQR_HWND)

@@ -14,6 +14,7 @@ public static class VQR_WM {
   [DllImport("user32.dll")] static extern bool EnumWindows(Visit visit, IntPtr unused);
   [DllImport("user32.dll")] static extern bool IsWindow(IntPtr window);
   [DllImport("user32.dll")] static extern bool IsWindowVisible(IntPtr window);
+  [DllImport("user32.dll")] static extern bool IsIconic(IntPtr window);
   [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowText(IntPtr window, StringBuilder text, int size);
   [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowTextLength(IntPtr window);
   [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint process);
@@ -59,7 +60,9 @@ public static class VQR_WM {
   public static string Focus(string handle) {
     var window = Handle(handle);
     if (!IsWindow(window)) return "";
-    ShowWindow(window, 9);
+    // "Restore" would also shrink a maximised window.
+    if (IsIconic(window)) ShowWindow(window, 9);
+    else if (!IsWindowVisible(window)) ShowWindow(window, 5);
     BringWindowToTop(window);
     SetForegroundWindow(window);
     Thread.Sleep(300);

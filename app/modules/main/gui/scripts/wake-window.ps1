@@ -14,6 +14,7 @@ namespace VQR_WK {
 
     [DllImport("user32.dll")] static extern bool IsWindow(IntPtr window);
     [DllImport("user32.dll")] static extern bool IsWindowVisible(IntPtr window);
+    [DllImport("user32.dll")] static extern bool IsIconic(IntPtr window);
     [DllImport("user32.dll")] static extern bool EnumWindows(Visit visit, IntPtr unused);
     [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowText(IntPtr window, StringBuilder text, int size);
     [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowTextLength(IntPtr window);
@@ -52,7 +53,9 @@ namespace VQR_WK {
       try { SetProcessDpiAwareness(1); } catch (Exception) { }
       var window = Find(sign, value);
       if (!IsWindow(window)) return "WAKE_FAIL";
-      ShowWindow(window, 9);
+      // "Restore" would also shrink a maximised window.
+      if (IsIconic(window)) ShowWindow(window, 9);
+      else if (!IsWindowVisible(window)) ShowWindow(window, 5);
       SetForegroundWindow(window);
       Thread.Sleep(250);
       return "WAKE_OK";

@@ -1,0 +1,103 @@
+// Whether keys and mouse reach the window that is meant. It is asked right before they are used: Windows may refuse to
+// bring a window to the front, and another one can come up at any time.
+import { measureForeground, type SeenWindow, windowsUnder, windowUnder } from './measure-window';
+import { mapForPhysPoint } from './screen-map';
+import type { Point } from './system-calls';
+import type { ModelWindow } from './window-target';
+
+/** Menus and lists have no title, or that of their program. */
+const MENU = /menu|popup/i;
+/** What has no title either, but is no menu: a message box, the task bar, the desktop. */
+const NO_MENU = /^(#32770|Shell_\w*TrayWnd|WorkerW)$/;
+
+const isMenu = ({ title, className }: SeenWindow) =>
+  MENU.test(className) || (!title && !NO_MENU.test(className));
+
+/** The window itself, or one of the menus and lists that its program shows above it. */
+const isPartOf = ({ hwnd, pid }: ModelWindow, seen: SeenWindow): boolean =>
+  seen.hwnd === hwnd || (isMenu(seen) && (seen.pid === pid || seen.owners.includes(hwnd)));
+
+/** True also for a dialog of its own. */
+const getsKeys = (window: ModelWindow, front: SeenWindow) =>
+  isPartOf(window, front) || front.owners.includes(window.hwnd);
+
+export const isInFront = async (window: ModelWindow) => getsKeys(window, await measureForeground());
+
+/** Fails unless keys go to the window or to a dialog of its own. Where no window is meant, any will do. */
+export const checkKeyboard = async (window: ModelWindow | null) => window && checkFront(window, getsKeys);
+
+/** Fails unless keys go to the window itself. */
+export const checkInput = (window: ModelWindow) => checkFront(window, isPartOf);
+
+async function checkFront(window: ModelWindow, isReached: typeof isPartOf): Promise<void> {
+  const front = await measureForeground();
+  if (!isReached(window, front)) {
+    throw await outOfReach(window, `现在前台是${nameOf(front)}，不是「${window.title}」`, front);
+  }
+  refuseBlocked(front);
+}
+
+export async function liesAt(window: ModelWindow, { x, y }: Point): Promise<boolean> {
+  const seen = await windowUnder(x, y);
+  return seen !== null && isPartOf(window, seen);
+}
+
+/** Fails unless the window lies at the point. Where no window is meant, any will do. */
+export async function checkPoint(window: ModelWindow | null, x: number, y: number): Promise<void> {
+  if (!window) return;
+  // Off the screens the pointer stops at their edge.
+  const seen = mapForPhysPoint(x, y) && (await windowUnder(x, y));
+  const place = `(${Math.round(x)},${Math.round(y)})`;
+  if (!seen) throw await outOfReach(window, `${place} 处没有「${window.title}」`);
+  if (!isPartOf(window, seen)) {
+    throw await outOfReach(window, `${place} 处是${nameOf(seen)}，不是「${window.title}」`, seen);
+  }
+  refuseBlocked(seen);
+}
+
+function refuseBlocked({ hwnd, title, blocker }: SeenWindow): void {
+  if (blocker === '0') return;
+  const reason =
+    blocker === hwnd
+      ? '它的程序在等另一个窗口，所以什么都没有做。用 window_mgmt({action:"list"}) 找到那个窗口，先处理它。'
+      : `它自己的对话框在等回答，所以什么都没有做。先处理那个对话框（传 hwnd:"${blocker}"）。`;
+  throw failure(`「${title}」现在不接受操作：${reason}`);
+}
+
+const nameOf = ({ title, className }: SeenWindow) =>
+  title || className ? `「${title || className}」` : '桌面';
+
+async function outOfReach(window: ModelWindow, reason: string, other?: SeenWindow): Promise<Error> {
+  return failure(`${reason}，所以什么都没有做。${await wayOut(window, other)}`);
+}
+
+const failure = (message: string) => Object.assign(new Error(message), { code: 'WINDOW_OUT_OF_REACH' });
+
+/** Windows never refuses a click on what can be seen of a window. */
+async function wayOut(window: ModelWindow, other?: SeenWindow): Promise<string> {
+  if (other?.owners.includes(window.hwnd)) {
+    return `那是它自己的对话框：先处理它（传 hwnd:"${other.hwnd}"）。`;
+  }
+  const spot = await visibleSpot(window);
+  if (spot) {
+    return `先点一下它露出来的地方，把它带到前面：workspace_click({hwnd:"${window.hwnd}", x:${spot.x}, y:${spot.y}})，再重试。`;
+  }
+  const inTheWay = other ? `{action:"minimize", hwnd:"${other.hwnd}"}` : '{action:"list"}';
+  return `它没有露出来的地方可点：先用 window_mgmt(${inTheWay}) 让开，再重试。`;
+}
+
+const ROWS = [0, 0.5, 0.25, 0.75, 1];
+const COLUMNS = [0.5, 0.3, 0.7, 0.1, 0.9, 0, 1];
+/** Half a title bar, where a click does nothing else. */
+const MARGIN = 14;
+
+async function visibleSpot(window: ModelWindow): Promise<Point | undefined> {
+  const { x, y, width, height } = window.rect;
+  const along = (start: number, length: number, share: number) =>
+    Math.round(start + MARGIN + (length - 2 * MARGIN) * share);
+  const spots = ROWS.flatMap(row =>
+    COLUMNS.map(column => ({ x: along(x, width, column), y: along(y, height, row) })),
+  ).filter(spot => mapForPhysPoint(spot.x, spot.y));
+  const seen = await windowsUnder(spots);
+  return spots.find((_, index) => seen[index]?.hwnd === window.hwnd);
+}
