@@ -101,18 +101,29 @@ it.each([
   expect(await sent()).toEqual([['rpa-ctrl-menu-scrollcfg', { dir: 'down', amount }], 'closed']);
 });
 
-it('confirms the notice by Ctrl alone, not by Ctrl+V', async () => {
+it('takes no key for an answer that an input method needs', async () => {
+  const { page, press, sent } = await openMenu('notifycfg');
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: 'qu', selectionStart: 2, selectionEnd: 2 });
+  for (const key of ['Enter', 'Escape']) {
+    await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
+  }
+  await press('Ctrl');
+  await input.send('Input.insertText', { text: '去' });
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('看看');
+  expect(await sent()).toEqual([]);
+  await page.keyboard.press('Enter');
+  const settings = { prompt: '去\n看看', attach: 'none', stopOnNotify: true };
+  expect(await sent()).toEqual([['rpa-ctrl-menu-notifycfg', settings], 'closed']);
+});
+
+it('confirms the notice by Ctrl', async () => {
   const { page, press, sent } = await openMenu('notifycfg');
   await page.keyboard.type('去看看');
-  await press('Ctrl');
-  await page.keyboard.press('Control+V');
-  await page.clock.runFor(300);
-  expect(await sent()).toEqual([]);
   await page.click('text=带上区域截图');
   await page.uncheck('#ns');
   await press('ArrowDown', 'Ctrl');
-  await page.keyboard.press('Control');
-  await page.clock.runFor(250);
   const settings = { prompt: '去看看', attach: 'image', stopOnNotify: false };
   expect(await sent()).toEqual([['rpa-ctrl-menu-notifycfg', settings], 'closed']);
 });

@@ -73,6 +73,13 @@ it('when the menu can no longer answer, or cannot be made', async () => {
   second.webContents.emit('render-process-gone');
   expect([second.isDestroyed(), existsSync(_MENU_FLAG), S._menuOpen]).toEqual([true, false, false]);
 
+  const text = recorder.forceHamburger(5, 5, 'notifycfg')!.win;
+  expect(existsSync(_MENU_FLAG)).toBe(false);
+  text.blur();
+  expect(existsSync(_MENU_FLAG)).toBe(true);
+  text.focus();
+  expect(existsSync(_MENU_FLAG)).toBe(false);
+
   recorder.forceHamburger(5, 5, 'pick');
   vi.spyOn(BrowserWindow.prototype, 'loadFile').mockRejectedValueOnce(new Error('no page'));
   recorder.forceHamburger(5, 5, 'pick');

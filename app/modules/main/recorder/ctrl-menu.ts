@@ -4,6 +4,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { type BrowserWindow, type Rectangle, screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
+import { isLive } from '../../../common/live-window';
 import { closeWindow, openPage, raise, SHEER } from './pages';
 import { _debugLog, _MENU_FLAG, _physToLogicalRect, S } from './state';
 
@@ -69,6 +70,8 @@ export function forceHamburger(
     window.once('closed', () => {
       if (S._ctrlMenuWin === window) forgetMenu();
     });
+    window.on('focus', holdKeys);
+    window.on('blur', holdKeys);
     raise(window);
     window.show();
     window.focus();
@@ -95,9 +98,15 @@ function forgetMenu(): void {
   giveKeysBack();
 }
 
+/** Whether a text is being written in the menu. Then all keys are for its page: an input method needs them, too. */
+export const isTyping = (): boolean =>
+  S._notifyCfgOpen && isLive(S._ctrlMenuWin) && S._ctrlMenuWin.isFocused();
+
 function holdKeys(): void {
+  if (!S._menuOpen) return;
   try {
-    writeFileSync(_MENU_FLAG, '1');
+    if (isTyping()) giveKeysBack();
+    else writeFileSync(_MENU_FLAG, '1');
   } catch (error) {
     _debugLog(`菜单标志写失败: ${messageOf(error)}`);
   }

@@ -6,6 +6,7 @@ import { isLive } from '../../../common/live-window';
 import { lineReader } from '../files/line-reader';
 import { type HelperProcess, spawnHook } from '../gui/native-host';
 import type { Point } from '../gui/system-calls';
+import { isTyping } from './ctrl-menu';
 import { letGo, stop } from './pending';
 import { _onMove } from './point-probe';
 import { closePopups } from './popups';
@@ -65,8 +66,10 @@ const LINES: Record<string, (fields: string[]) => void> = {
   },
   KEY: ([code = '']) => onKey(Number.parseInt(code, 10)),
   CTRL([change, x, y]) {
-    if (change === 'up') _onCtrlLock(false);
-    else if (change === 'down') _onCtrlLock(true, pointIn(`${x},${y}`));
+    if (change === 'up') {
+      if (S._ctrlNaked && S._notifyCfgOpen) pushToMenu('Ctrl');
+      _onCtrlLock(false);
+    } else if (change === 'down') _onCtrlLock(true, pointIn(`${x},${y}`));
   },
   SHIFT([change]) {
     if (change === 'up' && S._shiftNaked) _shiftBack();
@@ -81,9 +84,15 @@ function pointIn(place = ''): Point | null {
 
 export function _onHookLine(line: string): void {
   const [kind = '', ...fields] = line.split('|');
-  // Shift together with anything but a movement is no step back.
+  // Shift together with anything but a movement is no step back, and such a Ctrl confirms no text.
   if (kind !== 'MOVE' && kind !== 'SHIFT') S._shiftNaked = false;
+  if (kind !== 'MOVE' && kind !== 'CTRL') S._ctrlNaked = false;
   if (Object.hasOwn(LINES, kind)) LINES[kind]!(fields);
+  if (kind === 'CTRL') S._ctrlNaked = fields[0] === 'down';
+}
+
+function pushToMenu(key: MenuKey): void {
+  if (isLive(S._ctrlMenuWin)) push(S._ctrlMenuWin.webContents, 'rpa-ctrl-menu-key', key);
 }
 
 /** Only the guide has a use for clicks. The one that started the recording is none of them. */
@@ -93,9 +102,9 @@ export function _onMouse(button: string, px: number, py: number): void {
 }
 
 function onKey(code: number): void {
+  if (isTyping()) return;
   const key = MENU_KEYS.get(code);
-  if (key && S._menuOpen && isLive(S._ctrlMenuWin))
-    push(S._ctrlMenuWin.webContents, 'rpa-ctrl-menu-key', key);
+  if (key && S._menuOpen && isLive(S._ctrlMenuWin)) pushToMenu(key);
   else if (code === ESCAPE) onEscape();
 }
 
@@ -119,14 +128,13 @@ export function _onCtrlLock(down: boolean, point: Point | null = null) {
   if (!customMode.isActive()) {
     // Pressed with the menu's own keys, it must not take the menu away.
     if (!S._menuOpen) customMode.enter(point?.x, point?.y);
-  } else if ((S._scrollCfgOpen || S._notifyCfgOpen) && isLive(S._ctrlMenuWin)) {
-    push(S._ctrlMenuWin.webContents, 'rpa-ctrl-menu-key', 'Ctrl');
-  } else if (point) customMode.onCtrlConfirm(point.x, point.y);
+  } else if (S._scrollCfgOpen) pushToMenu('Ctrl');
+  else if (point) customMode.onCtrlConfirm(point.x, point.y);
 }
 
 /** Shift pressed and let go alone: one step back, wherever one is. */
 export function _shiftBack(): void {
-  if (S._inputWinOpen || isLive(S._keycapWin)) return;
+  if (S._inputWinOpen || isLive(S._keycapWin) || isTyping()) return;
   if (customMode.isActive()) customMode.backStep();
   else if (!S._pendingWait && regionPicker.isPicking()) _cancelRegionPickBack();
 }

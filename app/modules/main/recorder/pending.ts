@@ -29,7 +29,7 @@ const NO_STEP = '步骤不存在';
 export function letGo(): void {
   for (const end of [regionPicker.cancel, closeMenu, customMode.exit, forgetPick]) attempt(end);
   S._pendingWait = S._pendingScroll = S._pendingAnchorAct = null;
-  S._ctrlDown = S._shiftNaked = false;
+  S._ctrlDown = S._shiftNaked = S._ctrlNaked = false;
 }
 
 /** Nothing more is recorded. What was, is the caller's. */

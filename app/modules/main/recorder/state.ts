@@ -67,6 +67,8 @@ interface RecorderState {
   _ctrlDown: boolean;
   /** Shift is down and nothing else has happened since. */
   _shiftNaked: boolean;
+  /** The same of Ctrl. */
+  _ctrlNaked: boolean;
   _ctrlMenuWin: BrowserWindow | null;
   _menuOpen: boolean;
   _ctrlMenuPos: Point;
@@ -120,6 +122,7 @@ export const S: RecorderState = {
 
   _ctrlDown: false,
   _shiftNaked: false,
+  _ctrlNaked: false,
   _ctrlMenuWin: null,
   _menuOpen: false,
   _ctrlMenuPos: { x: 0, y: 0 },

@@ -4,8 +4,6 @@ import { icon } from '../icons';
 import { createItem, finish, type KeyListener, show } from './menu';
 
 const HINT = '填好点确定(Enter/Ctrl) · Esc 取消整步';
-/** Ctrl confirms only when no other key follows, as in Ctrl+V. */
-const BARE_CTRL_MS = 250;
 
 const ATTACHMENTS = [
   { value: 'none', text: '不带现场（只发指令）' },
@@ -42,17 +40,27 @@ export function showNotifySettings(): KeyListener {
     });
   }
 
-  let bareCtrl: number | undefined;
-  window.addEventListener('keydown', ({ key }) => {
-    // The press of Ctrl itself may arrive here later than the recorder's word of it.
-    if (key === 'Control') return;
-    clearTimeout(bareCtrl);
-    bareCtrl = undefined;
+  // Meanwhile the keys belong to the input method.
+  let isComposing = false;
+  window.addEventListener('compositionstart', () => {
+    isComposing = true;
+  });
+  window.addEventListener('compositionend', () => {
+    isComposing = false;
   });
 
-  return key => {
-    if (key === 'Enter') confirm();
+  const press: KeyListener = key => {
+    if (isComposing) return;
+    if (key === 'Enter' || key === 'Ctrl') confirm();
     else if (key === 'Escape') void finish('rpa-ctrl-menu-notifycfg', { cancel: true });
-    else if (key === 'Ctrl') bareCtrl ??= window.setTimeout(confirm, BARE_CTRL_MS);
   };
+
+  // The recorder passes on keys only while this window hasn't got them itself.
+  window.addEventListener('keydown', event => {
+    const { key, shiftKey } = event;
+    if (isComposing || shiftKey || (key !== 'Enter' && key !== 'Escape')) return;
+    event.preventDefault();
+    press(key);
+  });
+  return press;
 }

@@ -41,6 +41,7 @@ function fakeWindow(handle = 0n) {
     hide: vi.fn(),
     setBounds: vi.fn(),
     setAlwaysOnTop: () => {},
+    isFocused: () => false,
     getNativeWindowHandle: () => buffer,
     webContents: { send: vi.fn(), getOSProcessId: () => 501 },
   };
@@ -211,6 +212,25 @@ describe('Ctrl', () => {
     hook.say('CTRL|down|1|2');
     expect(keysInMenu(menu)).toEqual(['Ctrl']);
   });
+
+  it('confirms a text when it is let go alone', () => {
+    const menu = fakeWindow();
+    Object.assign(S, { _menuOpen: true, _ctrlMenuWin: menu, _notifyCfgOpen: true });
+    hook.say('CTRL|down|1|2', 'KEY|86', 'CTRL|up');
+    expect(keysInMenu(menu)).toEqual([]);
+    hook.say('CTRL|down|1|2', 'MOVE|5,5', 'CTRL|up');
+    expect(keysInMenu(menu)).toEqual(['Ctrl']);
+  });
+});
+
+it('leaves all keys to a text that is being written', () => {
+  const menu = { ...fakeWindow(), isFocused: () => true };
+  const back = vi.spyOn(customMode, 'backStep').mockImplementation(() => {});
+  Object.assign(S, { _menuOpen: true, _ctrlMenuWin: menu, _notifyCfgOpen: true });
+  hook.say('SHIFT|down', 'SHIFT|up', 'KEY|13', 'KEY|27');
+  expect(keysInMenu(menu)).toEqual([]);
+  expect(back).not.toHaveBeenCalled();
+  expect(customMode.isActive()).toBe(true);
 });
 
 it.each([
