@@ -39,8 +39,8 @@ export function createGitConsole(root: string, onChange: () => void): HTMLElemen
       summary.textContent = reply.error ?? '';
       return;
     }
-    const { isRepo, branch, status, log } = reply;
-    summary.textContent = isRepo ? `${branch} · ${status?.total ?? 0} 个改动` : '不是 git 仓库';
+    const { isRepo, branch, status, log, error = '不是 git 仓库' } = reply;
+    summary.textContent = isRepo ? `${branch} · ${status?.total ?? 0} 个改动` : error;
     changes.replaceChildren(
       ...(status?.files ?? []).map(({ path, code }) =>
         lineOf(

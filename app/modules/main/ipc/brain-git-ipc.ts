@@ -40,7 +40,8 @@ const loadWrites = () => require('../brain/git/brain-git-ops') as typeof BrainGi
 type Action = (git: typeof BrainGitOps, root: string, request: Record<string, unknown>) => unknown;
 
 const ACTIONS: Record<string, Action> = {
-  commit: (git, root, { message, files, manual }) => git.commit(root, { message, files, manual }),
+  commit: (git, root, { message, files, manual }) =>
+    git.commit(root, { message, files, namesFromTop: true, manual }),
   discardFile: (git, root, { file }) => git.discardFile(root, file),
   discardAll: (git, root, { confirm }) => git.discardAll(root, { confirm }),
   rollback: (git, root, { hash, confirm }) => git.rollback(root, { hash, confirm }),

@@ -1,7 +1,8 @@
 // The tool that commits a coding task's work: the only commit that the pipeline's station for it accepts.
 import { messageOf } from '../../../common/error-text';
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
-import { commit, isRepo } from '../brain/git/brain-git-ops';
+import { commit } from '../brain/git/brain-git-ops';
+import { findRepo } from '../brain/git/repository';
 import { BEFORE_COMMIT } from '../pipeline/commit-check';
 import { doneSet, ensureTicket, readTicket, ticketIdOf, writeTicket } from '../pipeline/pipeline-store';
 
@@ -43,7 +44,8 @@ async function run(params: Params = {}, ctx: Partial<ToolContext> = {}) {
   const missing = BEFORE_COMMIT.filter(({ key }) => !done.has(key));
   if (missing.length > 0) return refuse(missing);
   try {
-    if (!(await isRepo(root))) return fail(NO_REPOSITORY);
+    const { isRepo, problem = NO_REPOSITORY } = await findRepo(root);
+    if (!isRepo) return fail(problem);
     const { isCancelled } = ctx;
     const result = await commit(root, { message, files: params.files, manual: false, isCancelled });
     if (!result.ok) return fail(`提交失败: ${result.error || '未知原因'}`);

@@ -2,7 +2,7 @@
 import { messageOf } from '../../../common/error-text';
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
 import { type Created, findGit, initRepo } from '../brain/git/brain-git-guard';
-import { isRepo } from '../brain/git/brain-git-ops';
+import { findRepo, NO_GIT } from '../brain/git/repository';
 
 const schema: ToolSchema = {
   name: 'git_init',
@@ -23,13 +23,16 @@ async function run({ confirmed }: { confirmed?: unknown } = {}, ctx: Partial<Too
   const root = (ctx.workspaceDir ?? '').trim();
   if (!root) return fail('拿不到工作区目录，没法建库。请先在左下角「产物目录」选文件夹。');
   try {
-    if (await isRepo(root)) {
+    const gitCmd = await findGit();
+    if (!gitCmd) return fail(`没有建库：${NO_GIT}`);
+    const { isRepo, problem } = await findRepo(root, gitCmd);
+    if (problem) return fail(`没有建库：${problem}`);
+    if (isRepo) {
       const output = '这个项目已经是 Git 仓库了，不用重复建。用 `git_status` 看当前状态。';
       return { success: true, output, alreadyRepo: true };
     }
-    const gitCmd = await findGit();
-    const result = gitCmd ? await initRepo(root, gitCmd) : null;
-    if (!result?.ok) return fail('建库失败: init-failed');
+    const result = await initRepo(root, gitCmd);
+    if (!result.ok) return fail('建库失败: init-failed');
     return { success: true, output: wordCreated(result), initialized: true };
   } catch (error) {
     return fail(`建库异常: ${messageOf(error)}`);

@@ -1,5 +1,6 @@
 // The tool that tells whether the project is under version control, and what is not committed yet.
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
+import { findRepo } from '../brain/git/repository';
 import { readGit } from '../brain/git/run-git';
 
 const schema: ToolSchema = {
@@ -25,7 +26,9 @@ async function run({ log_limit }: { log_limit?: unknown } = {}, ctx: Partial<Too
   const read = async (...args: string[]) => (await readGit(rootPath, args, TIMEOUT_MS)) ?? '';
   const linesOf = (listing: string) => listing.split(/\r?\n/).filter(line => line.trim());
 
-  if (!(await read('rev-parse', '--is-inside-work-tree')).trim()) {
+  const { isRepo, problem } = await findRepo(rootPath);
+  if (problem) return { success: false, error: `读不到 Git 状态：${problem}` };
+  if (!isRepo) {
     return {
       success: true,
       output: [`📍 项目：${rootPath}`, '', ...NO_REPOSITORY].join('\n'),

@@ -76,11 +76,23 @@ onLinux('git_init makes a repository once the user has agreed', async () => {
   );
 
   vi.stubEnv('PATH', putPrograms({}));
-  expect(await call('git_status', root)).toMatchObject({ success: true, isRepo: false });
-  expect(await call('git_init', root, { confirmed: true })).toEqual({
-    success: false,
-    error: '建库失败: init-failed',
-  });
+  for (const tool of ['git_status', 'git_init']) {
+    const missing = { success: false, error: expect.stringContaining('请先在环境面板安装 Git') };
+    expect(await call(tool, root, { confirmed: true })).toEqual(missing);
+  }
+});
+
+it('changes nothing in a repository that git refuses to open', async () => {
+  const { root } = makeRepository('a');
+  markDone(root, '7_selfcheck', '8_changelog');
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  for (const tool of ['git_status', 'git_init', 'git_commit']) {
+    expect(await call(tool, root, { confirmed: true, message: '提交一下' })).toEqual({
+      success: false,
+      error: expect.stringMatching(/dubious ownership.*safe\.directory/s),
+    });
+  }
+  expect(existsSync(join(root, '.gitignore'))).toBe(false);
 });
 
 it('git_commit refuses until both stations before it are done', async () => {

@@ -2,13 +2,11 @@
 // check to its last run of git.
 
 import { nameAuthor } from './author';
-import { fromTop, isHash, isNew, isRepo, type StatusEntry, status } from './brain-git';
+import { fromTop, isHash, isNew, status } from './brain-git';
 import { makeCommit } from './make-commit';
-import { inTurn } from './repository';
+import { findRepo, inTurn } from './repository';
 import { excludeRunFiles } from './run-files';
 import { type Git, type GitRun, gitIn, runGit, wordsOf } from './run-git';
-
-export { isRepo };
 
 export interface Failure {
   ok: false;
@@ -28,12 +26,17 @@ const ask = (warning: string, more = {}): Unconfirmed => ({
 const WRITE = { timeoutMs: 30_000 };
 
 const change = <Result>(root: string, work: (git: Git) => Promise<Result>): Promise<Result | Failure> =>
-  inTurn(root, async () => ((await isRepo(root)) ? work(gitIn(root, WRITE)) : fail('不是 git 仓库')));
+  inTurn(root, async () => {
+    const { isRepo, problem = '不是 git 仓库' } = await findRepo(root);
+    return isRepo ? work(gitIn(root, WRITE)) : fail(problem);
+  });
 
 export interface CommitOptions {
   message?: unknown;
   /** Relative to the root; all changes when it names none. */
   files?: unknown;
+  /** They are named as `status` reports them. */
+  namesFromTop?: boolean;
   /** False for a commit that didn't come from the console. */
   manual?: unknown;
   /** Asked last before the commit: staging a large project takes its time. */
@@ -47,13 +50,17 @@ export interface Committed {
 }
 
 /** The repository's hooks are skipped. */
-export const commit = (root: string, { message, files, manual, isCancelled }: CommitOptions = {}) =>
+export const commit = (
+  root: string,
+  { message, files, namesFromTop, manual, isCancelled }: CommitOptions = {},
+) =>
   change<Committed | Failure>(root, async git => {
     const text = String(message ?? '').trim();
     if (!text) return fail('请填写提交说明');
     await excludeRunFiles(root);
 
-    const paths = Array.isArray(files) ? files.map(String) : [];
+    const names = Array.isArray(files) ? files.map(String) : [];
+    const paths = names.map(name => name && (namesFromTop ? fromTop(name) : `:(literal)${name}`));
     const problem = await stage(git, paths);
     if (problem) return fail(problem);
     const changes = await git('status', '--porcelain');
@@ -71,17 +78,14 @@ export const commit = (root: string, { message, files, manual, isCancelled }: Co
 
 const headOf = async (git: Git) => (await git('rev-parse', '--short', 'HEAD')).out.trim();
 
-/** The signs in a name are no pattern. An empty name stays one that git refuses. */
-const literal = (path: string) => path && `:(literal)${path}`;
-
 async function stage(git: Git, paths: string[]): Promise<string> {
   if (paths.length === 0) {
     const all = await git('add', '-A');
     return all.ok ? '' : `暂存失败：${wordsOf(all)}`;
   }
   for (const path of paths) {
-    const run = await git('add', '--', literal(path));
-    if (!run.ok) return `暂存失败：${path} —— ${wordsOf(run)}`;
+    const run = await git('add', '--', path);
+    if (!run.ok) return `暂存失败：${path.replace(/^:\(.*?\)/, '')} —— ${wordsOf(run)}`;
   }
   return '';
 }
@@ -90,7 +94,7 @@ async function stage(git: Git, paths: string[]): Promise<string> {
 async function commitStaged(root: string, git: Git, subject: string, paths: string[]): Promise<GitRun> {
   const args = ['commit', '-m', subject, '--no-verify'];
   if (paths.length === 0 || (await isMerging(git))) return git(...args);
-  const parts = [...paths.map(literal), ...(await oldNames(git, paths))];
+  const parts = [...paths, ...(await oldNames(git, paths))];
   // They may be more than a command line holds.
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   return runGit(root, [...args, ...fromInput], { ...WRITE, input: parts.join('\0') });
@@ -107,7 +111,7 @@ async function oldNames(git: Git, paths: string[]): Promise<string[]> {
   const { out } = await git(...staged, '--name-status', '--find-renames', '--diff-filter=R');
   const renames = [...out.matchAll(/R\d+\0([^\0]+)\0([^\0]+)\0/gy)];
   if (renames.length === 0) return [];
-  const named = await git(...staged, '--name-only', '--no-renames', '--', ...paths.map(literal));
+  const named = await git(...staged, '--name-only', '--no-renames', '--', ...paths);
   const names = new Set(named.out.split('\0'));
   return renames.filter(([, , name]) => names.has(name!)).map(([, old]) => fromTop(old!));
 }
@@ -129,9 +133,12 @@ export const discardFile = (root: string, file: unknown) =>
       if (!/^Removing /m.test(run.out)) return fail('删除失败：git 跳过了它，里面可能是另一个 Git 仓库');
       return { ok: true, action: 'deleted', detail: '新文件已删除' };
     }
-    await git('restore', '--staged', '--', fromTop(path));
-    const run = await git('restore', '--worktree', '--', fromTop(path));
+    const former = await oldNames(git, [fromTop(path)]);
+    await git('restore', '--staged', '--', fromTop(path), ...former);
+    const run = await git('restore', '--worktree', '--', ...(former.length ? former : [fromTop(path)]));
     if (!run.ok) return fail(`还原失败：${wordsOf(run)}`);
+    // Under its new name, git doesn't know the file any more, and may even ignore it.
+    if (former.length) await git('clean', '-fx', '--', fromTop(path));
     return { ok: true, action: 'restored', detail: '已还原到上次提交的状态' };
   });
 
@@ -149,10 +156,10 @@ export const discardAll = (root: string, { confirm }: { confirm?: unknown } = {}
     await excludeRunFiles(root);
     const prefix = (await git('rev-parse', '--show-prefix')).out.replace(/\r?\n$/, '');
     const { files } = await status(root);
-    const discarded = files.filter(entry => entry.path.startsWith(prefix) && !isKept(entry)).length;
+    const discarded = files.filter(({ path }) => path.startsWith(prefix) && !isBrain(path)).length;
     // The project may be a folder of a larger repository.
     await git('reset', 'HEAD', ...(prefix ? ['--', '.'] : []));
-    const restored = await git('restore', '--worktree', '--', '.');
+    const restored = await git('restore', '--worktree', '--', '.', WITHOUT_BRAIN);
     if (!restored.ok && !/did not match|pathspec/i.test(restored.err)) {
       return fail(`还原失败：${wordsOf(restored)}`);
     }
@@ -162,7 +169,8 @@ export const discardAll = (root: string, { confirm }: { confirm?: unknown } = {}
   });
 
 /** What the brain remembers of the project, and the tasks of other conversations, are no changes of the user's. */
-const isKept = ({ path, untracked }: StatusEntry) => untracked && /(?:^|\/)\.vqr\//.test(path);
+const isBrain = (path: string) => /(?:^|\/)\.vqr\//.test(path);
+const WITHOUT_BRAIN = ':(top,exclude,glob)**/.vqr/**';
 
 export interface RolledBack {
   ok: true;
@@ -177,22 +185,25 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
     const from = String(hash ?? '').trim();
     if (!isHash(from)) return fail('请指定要回滚到哪一次提交');
     await excludeRunFiles(root);
-    const changes = await git('status', '--porcelain');
+    const changes = await git('status', '--porcelain', '--', ':(top)', WITHOUT_BRAIN);
     if (changes.ok && changes.out) return fail(UNCOMMITTED);
     if (!(await git('rev-parse', '--verify', `${from}^`)).ok) return fail(FIRST_COMMIT);
     const range = `${from}^..HEAD`;
     // The page may still show the commits of another branch.
     const isPast = (await git('merge-base', '--is-ancestor', from, 'HEAD')).ok;
     const count = isPast ? Number.parseInt((await git('rev-list', '--count', range)).out, 10) : 0;
-    if (!count) return fail('这条提交之后没有任何改动，无需回滚');
+    if (!count) return fail(NOTHING_SINCE);
     if (confirm !== true) {
       const warning = `将抵消这 ${count} 次提交的改动（回到「${from}」之前的状态）。 **这次操作会产生一条"撤销记录"，可以再撤销回来**。确认请传 confirm:true。`;
       return ask(warning, { willRevert: count });
     }
 
     const reverted = await git('revert', '--no-commit', '--no-edit', range);
-    if (!reverted.ok) {
+    const isSame = reverted.ok && (await git('diff', '--cached', '--quiet')).ok;
+    if (!reverted.ok || isSame) {
       await git('revert', '--abort');
+      if (isSame) return fail(NOTHING_SINCE);
+      if (/local changes/.test(reverted.err)) return fail(UNCOMMITTED_BRAIN);
       return fail(
         `回滚时发生冲突（这几条提交改过同一处代码）—— 已中止，你的代码没有变化。 建议让 AI 帮你处理：告诉它「我要撤销 ${from} 之后的改动」。`,
       );
@@ -209,4 +220,7 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
   });
 
 const UNCOMMITTED = '工作区有未提交的改动 —— 请先【提交】或【丢弃】，再回滚（否则回滚会和这些改动冲突）';
+const UNCOMMITTED_BRAIN =
+  '要撤销的提交改过项目大脑（.vqr），而它现在有未提交的改动 —— 请先【提交】，再回滚（没有改动任何文件）';
+const NOTHING_SINCE = '这条提交之后没有任何改动，无需回滚';
 const FIRST_COMMIT = '这是第一次提交，它之前没有可回退的状态（无法回滚到"它之前"）';

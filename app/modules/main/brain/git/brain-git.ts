@@ -1,4 +1,5 @@
 // What the git console shows of a project's repository. Nothing here changes it.
+import { findRepo } from './repository';
 import { gitSafe, readGit } from './run-git';
 
 export interface StatusEntry {
@@ -45,22 +46,25 @@ export interface Diff {
 }
 
 export interface Overview {
-  ok: true;
+  ok: boolean;
   isRepo: boolean;
   branch: string;
   status: Status | null;
   log: Log | null;
+  error?: string;
 }
 
-export const isRepo = async (root: string): Promise<boolean> =>
-  (await gitSafe(root, ['rev-parse', '--is-inside-work-tree'])) === 'true';
+/** What is answered where there is no repository, or none that git opens. */
+const withoutRepo = (problem: string | undefined) =>
+  problem ? { ok: false, isRepo: false, error: problem } : { ok: true, isRepo: false };
 
 /** A path as `status` reports it, whatever signs are in it and wherever below the top git runs. */
 export const fromTop = (path: string) => `:(top,literal)${path}`;
 
 export async function status(root: string): Promise<Status> {
   const none = { files: [], total: 0, stagedCount: 0 };
-  if (!(await isRepo(root))) return { ok: true, isRepo: false, ...none };
+  const { isRepo, problem } = await findRepo(root);
+  if (!isRepo) return { ...withoutRepo(problem), ...none };
   const listing = await readGit(root, ['status', '--porcelain', '-z']);
   if (listing === null) return { ok: false, isRepo: true, ...none, error: 'git status 失败' };
   const files = entriesOf(listing);
@@ -93,7 +97,8 @@ const FIELDS = ['%H', '%h', '%cI', '%an', '%s'].join('%x1f');
 export async function log(root: string, limit?: unknown): Promise<Log> {
   const wanted = Number.parseInt(String(limit), 10) || DEFAULT_COMMITS;
   const count = Math.min(Math.max(wanted, 1), MAX_COMMITS);
-  if (!(await isRepo(root))) return { ok: true, isRepo: false, commits: [] };
+  const { isRepo, problem } = await findRepo(root);
+  if (!isRepo) return { ...withoutRepo(problem), commits: [] };
   const listing = await gitSafe(root, [
     'log',
     '-n',
@@ -135,7 +140,8 @@ export interface DiffOptions {
 export async function diff(root: string, { hash, file, maxLines }: DiffOptions = {}): Promise<Diff> {
   const shown = Math.min(Math.max(Math.trunc(Number(maxLines)) || 400, 50), 2000);
   const none = { diff: '', truncated: false, lines: 0 };
-  if (!(await isRepo(root))) return { ok: false, ...none, note: '不是 git 仓库' };
+  const { isRepo, problem = '不是 git 仓库' } = await findRepo(root);
+  if (!isRepo) return { ok: false, ...none, note: problem };
   if (hash) {
     const commit = String(hash).trim();
     if (!isHash(commit)) return { ok: false, ...none, note: '提交号不对：应为 4～64 位十六进制字符' };
@@ -176,7 +182,8 @@ function cut(text: string, maxLines: number): Diff {
 }
 
 export async function overview(root: string): Promise<Overview> {
-  if (!(await isRepo(root))) return { ok: true, isRepo: false, branch: '', status: null, log: null };
+  const { isRepo, problem } = await findRepo(root);
+  if (!isRepo) return { ...withoutRepo(problem), branch: '', status: null, log: null };
   const [branch, changes, commits] = await Promise.all([
     gitSafe(root, ['rev-parse', '--abbrev-ref', 'HEAD']),
     status(root),

@@ -3,6 +3,24 @@ import { existsSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt';
 import { takeTurn } from '../../../../common/take-turn';
+import { runGit, wordsOf } from './run-git';
+
+export interface RepositoryState {
+  isRepo: boolean;
+  /** Why git doesn't tell: then there may well be a repository. */
+  problem?: string;
+}
+
+export const NO_GIT = '本机没有 Git，请先在环境面板安装 Git 再试';
+const LOOK_MS = 5000;
+
+/** Git refuses to look into a repository of another account, for one, and says what helps. */
+export async function findRepo(root: string, program?: string): Promise<RepositoryState> {
+  const run = await runGit(root, ['rev-parse', '--is-inside-work-tree'], { program, timeoutMs: LOOK_MS });
+  if (run.ok) return { isRepo: run.out.trim() === 'true' };
+  if (/not a git repository/i.test(run.err)) return { isRepo: false };
+  return { isRepo: false, problem: run.failure.includes('ENOENT') ? NO_GIT : run.err.trim() || wordsOf(run) };
+}
 
 /** The nearest folder that holds a repository; a linked work tree has a file in its place. */
 export function repositoryAbove(folder: string): string | undefined {

@@ -71,6 +71,17 @@ describe('commit', () => {
     }
   });
 
+  it('takes the files of a project below the top as they are listed', async () => {
+    const project = makeRepository('sub/x.js');
+    const { root, write } = project;
+    write('sub/x.js', 'sub/sub/x.js');
+    const files = ['sub/x.js'];
+    expect(await commit(join(root, 'sub'), { message: 'x', files, namesFromTop: true })).toMatchObject({
+      ok: true,
+    });
+    expect(committedIn(project)).toEqual(['M sub/x.js']);
+  });
+
   it('ends a merge as a whole', async () => {
     const project = makeRepository('a', 'b');
     const { root, git, write } = project;
@@ -142,6 +153,17 @@ describe('discard', () => {
     expect(changesOf(project)).toEqual([' M i.tsx', ' M sub/x', '?? added', '?? n']);
   });
 
+  it('gives a renamed file its old name back', async () => {
+    const project = makeRepository('old');
+    const { root, git, write } = project;
+    git('mv', 'old', 'new.log');
+    write('.gitignore');
+    writeFileSync(join(root, '.gitignore'), '*.log');
+    expect(await discardFile(root, 'new.log')).toMatchObject({ ok: true, action: 'restored' });
+    expect([existsSync(join(root, 'old')), existsSync(join(root, 'new.log'))]).toEqual([true, false]);
+    expect(changesOf(project)).toEqual(['?? .gitignore']);
+  });
+
   it('tells when a new folder stays because it is a repository of its own', async () => {
     const { root, git, write } = makeRepository();
     write('inner/a');
@@ -153,10 +175,11 @@ describe('discard', () => {
   });
 
   it('discards all, once confirmed, but for ignored files and the brain', async () => {
-    const project = makeRepository('a', 'staged');
+    const project = makeRepository('a', 'staged', '.vqr/exfil-whitelist.json');
     const { root, git, write } = project;
     writeFileSync(join(root, '.git', 'info', 'exclude'), 'out/');
     write('a', 'staged', 'new/x', 'out/x', '.vqr/memory/L4.md', '.vqr/tickets/t.json');
+    write('.vqr/exfil-whitelist.json');
     git('add', 'staged');
     const before = changesOf(project);
     expect(await discardAll(root)).toEqual({
@@ -170,7 +193,7 @@ describe('discard', () => {
       discarded: 3,
       detail: '已丢弃 3 个文件的改动',
     });
-    expect(changesOf(project)).toEqual(['?? .vqr/']);
+    expect(changesOf(project)).toEqual([' M .vqr/exfil-whitelist.json', '?? .vqr/memory/']);
     expect(['out/x', '.vqr/tickets/t.json', 'new'].map(name => existsSync(join(root, name)))).toEqual([
       true,
       true,
@@ -214,6 +237,27 @@ describe('rollback', () => {
       reverted: 1,
     });
     expect(git('diff', third!, 'HEAD')).toBe('');
+  });
+
+  it('has nothing to do when it was done before, and needs no word of the brain’s own changes', async () => {
+    const { root, git, write } = makeRepository('a', '.vqr/memory/L4.md');
+    write('a');
+    git('commit', '-qam', 'second');
+    const hash = git('rev-parse', 'HEAD').trim();
+    write('.vqr/memory/L4.md', '.vqr/memory/new.md');
+    expect(await rollback(root, { hash, confirm: true })).toMatchObject({ ok: true, reverted: 1 });
+    expect(await rollback(root, { hash, confirm: true })).toEqual({
+      ok: false,
+      error: '这条提交之后没有任何改动，无需回滚',
+    });
+    expect(git('status', '--porcelain')).toBe(' M .vqr/memory/L4.md\n?? .vqr/memory/new.md\n');
+
+    git('commit', '-qam', 'the brain');
+    write('.vqr/memory/L4.md');
+    expect(await rollback(root, { hash: git('rev-parse', 'HEAD'), confirm: true })).toMatchObject({
+      error: expect.stringContaining('项目大脑'),
+    });
+    expect(git('status', '--porcelain')).toMatch(/^ M \.vqr\/memory\/L4\.md$/m);
   });
 
   it('refuses what it can’t undo and leaves everything as it was', async () => {

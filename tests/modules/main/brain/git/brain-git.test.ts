@@ -107,8 +107,14 @@ it('answers for folders without a repository, without a commit and without git',
     status: { total: 1 },
     log: { ok: false, error: 'git log 失败' },
   });
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  expect(await overview(root)).toMatchObject({
+    ok: false,
+    isRepo: false,
+    error: expect.stringContaining('safe.directory'),
+  });
   vi.stubEnv('PATH', putPrograms({}));
-  expect(await overview(root)).toEqual(nothing);
+  expect(await overview(root)).toMatchObject({ ok: false, error: expect.stringContaining('环境面板') });
   vi.unstubAllEnvs();
 });
 
