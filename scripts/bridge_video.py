@@ -214,7 +214,9 @@ def resize_ratio(args):
 
 
 def speed(args):
-    factor = within(args.get("factor"), 1, 0.25, 4)
+    factor = args.get("factor")
+    if not factor or within(factor, 1, 0.25, 4) != factor:
+        raise MediaError(f"变速要传倍速 factor（0.25～4），收到的是 {factor}")
     found = opened(args)
     # The sound filter goes down to half speed only, so it runs twice.
     tempo = f"atempo={factor ** 0.5},atempo={factor ** 0.5}"

@@ -196,6 +196,8 @@ describe('video operations', () => {
     ['concat', { clips: [file('voice.mp3'), film] }, '不能把纯音频和视频拼接在一起'],
     ['trim', { videoPath: film, cuts: [[9, 10]] }, '没有要保留的片段'],
     ['trim', { videoPath: film, cuts: [[0.01, 0.02]] }, 'FFmpeg 处理失败'],
+    ['speed', { videoPath: film }, '变速要传倍速 factor'],
+    ['speed', { videoPath: film, factor: 9 }, '（0.25～4），收到的是 9'],
     ['probe', { path: import.meta.filename }, '无法读取媒体文件'],
     ['img_to_video', { images: [file('voice.mp3')] }, '不是图片'],
     ['trim', { videoPath: film, cuts: [1, 2] }, '参数不正确'],

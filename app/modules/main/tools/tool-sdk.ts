@@ -122,7 +122,7 @@ const ERROR_HINTS: readonly (readonly [RegExp, string])[] = [
     '参数不合规。**按提示里列出的字段名改**（看 error.message），改完直接重试 —— 不要猜别的参数名。',
   ],
   // Such a message names the way itself.
-  [/——请/, ''],
+  [/[—，]请/, ''],
   [
     /ERR_ABORTED/,
     `页面加载被中断（ERR_ABORTED）。常见原因：① 目标是 \`about:blank\`（不能用来测导航）② 页面还在加载时被下一次导航打断 ③ 目标站点拒绝嵌入。**换一个真实网址（如 ${SAMPLE_ADDRESS}）重试一次**；仍失败就改用 \`web_fetch\` 抓正文。`,
@@ -234,7 +234,7 @@ function errorOf(raw: Raw, summary: string, outcome: string): ToolError {
   const worded = [raw['error'], raw['message']].find(text => typeof text === 'string' && text);
   return {
     code,
-    message: (worded as string | undefined) ?? (summary || '执行失败'),
+    message: (worded as string | undefined) ?? (summary || textOf(raw['note']) || '执行失败'),
     hint: '',
     retryable: RETRYABLE_BY_OUTCOME.get(outcome) ?? RETRYABLE_CODES.includes(code),
   };

@@ -208,7 +208,10 @@ describe('glob', () => {
   });
 
   it.each([['none'], ['a.JS']])('finds nothing in %s, which is no folder', async path => {
-    expect(await find({ path, pattern: '*' })).toMatchObject({ success: true, files: [], total: 0 });
+    expect(await find({ path, pattern: '*' })).toMatchObject({
+      ...{ success: true, files: [], total: 0, outcome: 'not_found' },
+      hint: expect.stringMatching(`${path}」不是已有的目录`),
+    });
   });
 
   it('gives at most 500 files and the number of all', async () => {

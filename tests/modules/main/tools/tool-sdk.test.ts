@@ -137,6 +137,7 @@ describe('normalizeResult', () => {
         error: { code: 'MISSING_TARGET', message: 'slow', hint: '', retryable: true },
       },
     ],
+    [{ success: false, note: '断网' }, { error: { message: '断网' } }],
     [
       { success: false, code: 'EXPIRED' },
       { error: { code: 'EXPIRED', message: '执行失败', hint: '', retryable: true } },
