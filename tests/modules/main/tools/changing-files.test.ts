@@ -150,6 +150,47 @@ describe('the permission step', () => {
     expect(existsSync(workspace + blank)).toBe(true);
   });
 
+  onLinux('asks where a link in the workspace leads out of it', async () => {
+    mkdirSync(join(root, 'else'));
+    writeFileSync(join(root, 'else', 'a.txt'), 'old');
+    symlinkSync(join(root, 'else'), join(workspace, 'linked'));
+    symlinkSync(outside, join(workspace, 'file-link'));
+    writeFileSync(outside, 'old');
+    put('own.txt');
+    const linked = (name: string) => join(workspace, 'linked', name);
+    for (const [tool, params, place] of [
+      ['write', { path: linked('new/b.txt'), content: 'x' }, 'else/new/b.txt'],
+      ['copy', { from: 'own.txt', to: 'linked/' }, 'else'],
+      ['move', { from: 'own.txt', to: 'linked/b.txt' }, 'else/b.txt'],
+      ['delete', { path: 'linked/a.txt' }, 'else/a.txt'],
+      ['delete', { path: 'linked/../linked/a.txt' }, 'else/a.txt'],
+    ] as const) {
+      const { asked } = await run(tool, params, {}, 'deny');
+      expect(asked).toMatchObject({ commandPreview: join(root, place) });
+    }
+    await run('read', { path: 'file-link' });
+    const change = { path: join(workspace, 'file-link'), old_string: 'old', new_string: 'new' };
+    expect((await run('edit', change, {}, 'deny')).asked).toMatchObject({ commandPreview: outside });
+    expect((await run('move', { from: 'linked/a.txt', to: 'b.txt' })).result.success).toBe(false);
+
+    for (const path of ['linked', 'file-link']) {
+      expect(await run('delete', { path })).toMatchObject({ asked: undefined, result: { success: true } });
+    }
+    expect(textOf(join(root, 'else', 'a.txt')) + textOf(outside)).toBe('oldold');
+  });
+
+  onLinux('takes a workspace for itself that is named through a link', async () => {
+    symlinkSync(workspace, join(root, 'short'));
+    const { asked } = await run(
+      'write',
+      { path: join(root, 'short', 'a.txt'), content: '' },
+      {
+        workspaceDir: join(root, 'short'),
+      },
+    );
+    expect(asked).toBeUndefined();
+  });
+
   it('refuses when nobody can be asked', async () => {
     const { result } = await run('write', { path: outside, content: 'x' }, { progress: undefined });
     expect(result['hint']).toMatch(/且审批通道异常：.+。请告诉用户。$/);
@@ -247,7 +288,7 @@ describe('edit', () => {
       'a text that is not there',
       'aaa',
       { old_string: 'b' },
-      /未找到要替换的文本——请用 read 重读「\/.*a\.txt」/,
+      /未找到要替换的文本——请用 read 重读「.*a\.txt」/,
     ],
     ['an empty text', 'aaa', { old_string: '' }, /未找到要替换的文本/],
     ['one of several places', 'a a a', { old_string: 'a' }, /出现了 3 次/],
