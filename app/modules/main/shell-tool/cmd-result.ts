@@ -8,6 +8,7 @@ import { MODEL_HUB_MIRROR } from '../../../settings';
 import { hasGap } from './collected-output';
 import { NO_SUCH_COMMAND } from './failure-diagnosis';
 import { _lastMeaningfulLine } from './failure-reason';
+import { lastPipelineOf } from './last-pipeline';
 
 /** The cloud service reads these from a step's `code`; a step without one is judged by `success` alone. */
 export const OUTCOME_CODE = Object.freeze({
@@ -23,15 +24,21 @@ export const OUTCOME_CODE = Object.freeze({
 /** Neither the tool's fault nor the model's. */
 export const NOT_FAILURE_CODES: readonly string[] = [OUTCOME_CODE.CANCELLED, OUTCOME_CODE.TIMEOUT];
 
-/** Commands that answer 1 when nothing matched. `Where-Object` filters and is not among them. */
+/** Programs that answer 1 when nothing matched. PowerShell's own `where` and `Select-String` are not among them. */
 export const NO_MATCH_OK: readonly RegExp[] = [
-  /\bfindstr\b/i,
-  /\bfind\s+\/i\b/i,
-  /\bwhere(\.exe)?\b(?!-)/i,
-  /\bSelect-String\b/i,
-  /\bgit\s+diff\s+--quiet\b/i,
-  /\breg\s+query\b/i,
+  /^(?:findstr|find|grep|rg|where\.exe)(?:\.exe)?(?= |$)/i,
+  /^git(?:\.exe)? grep\b/i,
+  /^reg(?:\.exe)? query\b/i,
 ];
+
+/** These say so on the error stream, where others only complain about something else. */
+const SAYS_NO_MATCH = /^(?:where|reg)\b/i;
+
+/** Answers 1 when there is a difference. */
+const COMPARES = /^git(?:\.exe)?(?: -c \S+| -\S+)* diff .*--(?:quiet|exit-code|no-index)\b/i;
+
+/** The command's failures are expected: those of other kinds are printed all the same. */
+const EXPECTS_FAILURE = / -(?:ea|erroraction)[ :]+(?:silentlycontinue|ignore|0)\b/i;
 
 export interface CommandEnd {
   command?: string;
@@ -45,7 +52,7 @@ export interface CommandEnd {
 export interface CommandVerdict {
   ok: boolean;
   kind: 'ok' | 'empty' | 'error' | 'timeout' | 'killed';
-  /** For the model. */
+  /** For the model; a success seldom needs one. */
   note: string;
   stdout: string;
   stderr: string;
@@ -59,6 +66,7 @@ const TIMEOUT_NOTE =
 const KILLED_NOTE = '⛔ 命令被中止（用户取消/进程被杀）——**这不等于命令执行失败**，不要原样重试。';
 const NO_MATCH_NOTE =
   '✅ 命令正常跑完，**只是没有匹配到任何内容**（这类命令"没找到"就是返回 1，不是错误）。结论：你要找的东西不存在，别再原样重试同一条命令——需要的话换个关键词或换个查法。';
+const DIFFERENCE_NOTE = '✅ 命令正常跑完，**有差异**（这条命令用返回 1 表示两边不一样，不是错误）。';
 
 export function judgeCommandResult(end?: CommandEnd | null): CommandVerdict {
   const { command = '', exitCode, killed, timedOut, stdout = '', stderr = '' } = end ?? {};
@@ -79,9 +87,8 @@ export function judgeCommandResult(end?: CommandEnd | null): CommandVerdict {
   if (killed) return verdict(false, 'killed', KILLED_NOTE);
   const code = exitCode ?? 0;
   if (code === 0) return verdict(true, 'ok', '');
-  if (code === 1 && NO_MATCH_OK.some(pattern => pattern.test(command))) {
-    return verdict(true, 'empty', NO_MATCH_NOTE);
-  }
+  const success = code === 1 && successOf({ command, stdout, stderr });
+  if (success) return verdict(true, success.kind, success.note);
   const lines = [
     `❌ 命令执行失败（退出码 ${code}）`,
     lastError && `真正的原因（最后一行）：${lastError}`,
@@ -89,6 +96,26 @@ export function judgeCommandResult(end?: CommandEnd | null): CommandVerdict {
     translateError(`${stderr}\n${stdout}\n${lastError}`, command),
   ];
   return verdict(false, 'error', lines.filter(Boolean).join('\n'));
+}
+
+/** What a code of 1 means where it is no failure: the command that the line ends with decides. */
+function successOf(
+  end: Required<Pick<CommandEnd, 'command' | 'stdout' | 'stderr'>>,
+): Pick<CommandVerdict, 'kind' | 'note'> | undefined {
+  const { commands, isWholeLine, isConditional } = lastPipelineOf(end.command);
+  const last = commands.at(-1) ?? '';
+  const hasPrinted = end.stdout.trim() !== '';
+  const hasComplained = end.stderr.trim() !== '';
+  // What stands before it may have failed in its place.
+  if (isConditional && (hasPrinted || hasComplained)) return undefined;
+  if (COMPARES.test(last)) return { kind: 'ok', note: DIFFERENCE_NOTE };
+  const isExpected = commands.some(command => EXPECTS_FAILURE.test(command));
+  if (isExpected && !hasComplained) return { kind: 'ok', note: '' };
+
+  const hasMatched = isWholeLine && hasPrinted;
+  const hasFailed = hasComplained && !(SAYS_NO_MATCH.test(last) && !/denied|拒绝/i.test(end.stderr));
+  if (hasMatched || hasFailed || !NO_MATCH_OK.some(pattern => pattern.test(last))) return undefined;
+  return { kind: 'empty', note: NO_MATCH_NOTE };
 }
 
 export const OUTPUT_CAP = 64 * 1024;

@@ -8,7 +8,7 @@ const NOISE: readonly RegExp[] = [
   /^\s+at \S/,
   /^(?:Require stack:$|\(Use `node --trace)/,
   // git
-  /^(?:Use '--' to separate paths from revisions|'git <command> )/,
+  /^(?:hint: |Use '--' to separate paths from revisions|'git <command> )/,
   // PowerShell 7
   /^Check the spelling of the name/,
 ];

@@ -106,7 +106,7 @@ async function resultOf(run: ShellRun, end: ChildRun, verdict: CommandVerdict): 
         stdout: `${stdout}\n${note}`,
       };
     default:
-      return checkWork(run, outputs);
+      return checkWork(run, note ? { ...outputs, stdout: `${stdout}\n${note}` } : outputs);
   }
 }
 

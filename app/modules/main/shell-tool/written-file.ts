@@ -1,25 +1,30 @@
 // Catches the command that ends well and has written nothing: a text that collides with the shell's own signs leaves an
 // empty file behind.
-import { isAbsolute, resolve } from 'node:path';
 import { fileSize } from '../files/file-kind';
+import { readActions } from './danger/follow';
+import { ifReadable } from './if-readable';
 
 /** Longer endings first: the longest name counts. */
 const ENDING = String.raw`\.(?:html|htm|txt|md|json|js|css|py|xml|srt|ass)`;
-const TARGET = new RegExp(
+const TARGETS = new RegExp(
   String.raw`(?:Out-File|Set-Content|Add-Content)\s+(?:-\w+\s+)*["']?([^"'\s,;|]*${ENDING})|(?:^|[>|\s])>\s*["']?([^"'\s;|<>]*${ENDING})`,
-  'i',
+  'gi',
 );
 
-/** From there on relative names stand for files that are not in the command's folder. */
-const CHANGES_FOLDER = /\b(?:cd|chdir|pushd|sl|Set-Location|Push-Location)\s/i;
-
-/** Only the shell knows which file a name with a variable in it stands for. */
-const isKnown = (target: string, command: string) =>
-  !/^~|[$%]/.test(target) && (isAbsolute(target) || !CHANGES_FOLDER.test(command));
+const MOVES = /^(?:move-item|move|mi|mv|rename-item|rename|rni|ren)$/;
 
 /** The text file that the command claims to write, when it is missing or empty; else an empty text. */
 export function _fakeSuccessWriteTarget(command: string, cwd: string): string {
-  const [, written, redirected] = TARGET.exec(command) ?? [];
-  const target = written ?? redirected ?? '';
-  return target && isKnown(target, command) && !fileSize(resolve(cwd, target)) ? target : '';
+  const targets = [...command.matchAll(TARGETS)].map(([, written, redirected]) => written ?? redirected);
+  const actions = targets.length > 0 && ifReadable(() => readActions(command, 'powershell', cwd));
+  if (!actions) return '';
+  const { written, deleted, calls } = actions;
+  const takesAway = deleted.length > 0 || calls.some(({ name }) => MOVES.test(name));
+  const isUnwritten = (target: string) => {
+    // Signs in quotes write nothing, and a name may stand for one of several places.
+    const places = written.filter(place => place.written === target);
+    const sizes = places.map(({ path, isKnown }) => (isKnown ? fileSize(path) : 1));
+    return sizes.length > 0 && sizes.every(size => (size === undefined ? !takesAway : size === 0));
+  };
+  return targets.find(isUnwritten) ?? '';
 }

@@ -16,13 +16,27 @@ describe('judgeCommandResult', () => {
     [{ killed: true, exitCode: 0 }, 'killed', false],
     [{ exitCode: 1, command: 'type a.txt | FINDSTR x' }, 'empty', true],
     [{ exitCode: 2, command: 'findstr x a.txt' }, 'error', false],
-    [{ exitCode: 1, command: 'where.exe git' }, 'empty', true],
-    [{ exitCode: 1, command: 'find /i "x" a.txt' }, 'empty', true],
-    [{ exitCode: 1, command: 'git diff --quiet' }, 'empty', true],
+    [{ exitCode: 1, command: 'type missing | findstr x', stderr: 'no such file' }, 'error', false],
+    [{ exitCode: 1, command: 'where.exe git', stderr: 'INFO: no files' }, 'empty', true],
+    [{ exitCode: 1, command: 'reg query HKLM\\SAM', stderr: 'ERROR: Access is denied.' }, 'error', false],
+    [{ exitCode: 1, command: 'cmd /c "dir /b | find /i ""x"""' }, 'empty', true],
+    [{ exitCode: 1, command: 'cd src && findstr x a.txt' }, 'empty', true],
+    [{ exitCode: 1, command: 'Get-Content missing.log | Select-String error' }, 'error', false],
+    [{ exitCode: 1, command: 'findstr x a.txt; npm test' }, 'error', false],
+    [{ exitCode: 1, command: 'git -C src diff --quiet' }, 'ok', true],
+    [{ exitCode: 1, command: 'Remove-Item x -ErrorAction SilentlyContinue' }, 'ok', true],
+    [{ exitCode: 1, command: 'Remove-Item x -ea 0', stderr: 'denied' }, 'error', false],
     [{ exitCode: 1, command: 'gps | Where-Object CPU -gt 5; exit 1' }, 'error', false],
     [{ exitCode: 1, command: 'npm test' }, 'error', false],
   ])('%j is %s', (end, kind, ok) => {
     expect(judgeCommandResult(end)).toMatchObject({ kind, ok, stdout: '', spillPath: '' });
+  });
+
+  it('takes what a search has printed for a match, and what ran before it for a failure', () => {
+    const judge = (command: string) => judgeCommandResult({ exitCode: 1, command, stdout: '1 passing' }).kind;
+    expect(judge('npm test 2>&1 | findstr passing')).toBe('error');
+    expect(judge('npm test && findstr passing log.txt')).toBe('error');
+    expect(judge('echo log:; findstr failing log.txt')).toBe('empty');
   });
 
   it('names the exception under a traceback and explains it', () => {

@@ -169,15 +169,23 @@ it.each([
 it.each([
   ['echo x > empty.json', 'empty.json'],
   ['Set-Content -Path "full.txt" -Value x', ''],
-  ["'a' | Out-File gone.txt.bak", 'gone.txt'],
+  ["'a' | Out-File gone.txt", 'gone.txt'],
+  ["'a' | Out-File gone.txt.bak", ''],
+  ['git commit -m "a > gone.js"; echo x > gone.txt', 'gone.txt'],
+  ["Set-Content gone.py 'print(42)'; python gone.py; Remove-Item gone.py", ''],
+  ['echo x > gone.txt; mv gone.txt new.txt', ''],
+  ['rm old.txt; echo x > empty.json', 'empty.json'],
   ['Set-Content -Encoding utf8 gone.txt', ''],
   ['echo x >> gone.log', ''],
   ['echo x 2>gone.txt', ''],
   ['echo x > $env:TEMP/gone.txt', ''],
-  ['cd build; echo x > gone.txt', ''],
+  ['cd build; echo x > full.md', ''],
+  ['cd build; echo x > full.txt', 'full.txt'],
 ])('%s', (command, expected) => {
   writeFileSync(join(folder, 'empty.json'), '');
   writeFileSync(join(folder, 'full.txt'), 'x');
+  mkdirSync(join(folder, 'build'), { recursive: true });
+  writeFileSync(join(folder, 'build', 'full.md'), 'x');
   expect(_fakeSuccessWriteTarget(command, folder)).toBe(expected);
 });
 

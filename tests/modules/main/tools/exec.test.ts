@@ -58,7 +58,7 @@ describe('a foreground command', () => {
 
   it.each([
     ['exit 2', { success: false, exitCode: 2, code: 'TOOL_ERROR', stdout: '' }],
-    ['echo findstr; exit 1', { success: true, exitCode: 0, code: 'EMPTY', outcome: 'empty' }],
+    ['grep x /dev/null', { success: true, exitCode: 0, code: 'EMPTY', outcome: 'empty' }],
     ["printf '' > page.html", { success: false, exitCode: 0 }],
     ['echo x > page.html', { success: true, exitCode: 0 }],
     ["printf '\\326\\320\\316\\304'", { success: true, stdout: '中文' }],
@@ -103,10 +103,9 @@ describe('a foreground command', () => {
   });
 
   it('is no success when it could not even be started', async () => {
-    const result = await run(
-      { command: `findstr ${'x'.repeat(200_000)}` },
-      { permissionLevel: 'danger-full-access' },
-    );
+    vi.stubEnv('TOO_LONG', 'x'.repeat(200_000));
+    const result = await run({ command: 'findstr x' });
+    vi.stubEnv('TOO_LONG', undefined);
     expect(result).toMatchObject({ success: false, exitCode: 1, code: 'TOOL_ERROR' });
     expect(result.error?.message).toContain('E2BIG');
   });
@@ -127,6 +126,8 @@ describe('refusals before a command runs', () => {
     [{ command: '' }, {}, /^执行失败：缺少 command 参数$/],
     [{ command: 'ls', workdir: '/missing' }, {}, /^workdir 指向的目录不存在或不是目录：「\/missing」/],
     [{ command: 'git commit -m x' }, stations, /· 「自检」\n· 「变更日志」\n\n\*\*正确做法/],
+    [{ command: `echo "it's` }, {}, /^PowerShell 读不懂这条命令，没有执行：.*nterminated quoted string/],
+    [{ command: `echo ${`\\"`.repeat(10_000)}` }, {}, /^命令太长.*有 40\d\d\d 个字符/],
     [{ command: 'ffmpeg -i a.mp4 b.mp4' }, {}, /^exec 检测到命令直接拼 ffmpeg/],
     [{ command: 'shutdown /s' }, {}, /^🚨 exec 拦截：检测到高危操作/],
     [{ command: 'touch x > y' }, { permissionLevel: 'read-only' }, /^🚨 exec 拦截：当前权限是「仅可查看」/],

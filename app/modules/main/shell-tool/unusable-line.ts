@@ -1,0 +1,40 @@
+// Refuses a line that can't run as it is, and says why: PowerShell ends without a word on a quote or a bracket that stays
+// open, and Windows doesn't start a longer line at all.
+import { buildPwshArgs, resolvePwshPath } from '../processes/pwsh-resolver';
+import { runChild } from '../processes/run-child';
+import { readPowerShell } from './danger/read-powershell';
+import { LONGEST_LINE } from './danger/syntax-tree';
+import { ifReadable } from './if-readable';
+
+/** The first complaint of PowerShell's own parser. It comes from there since it knows the version's grammar. */
+const ASK_PARSER =
+  '$errors=$null;[void][Management.Automation.Language.Parser]::ParseInput($env:VQR_LINE,[ref]$null,[ref]$errors);' +
+  'if($errors){$errors[0].Message}';
+const PARSER_MS = 15_000;
+
+/** An empty text lets the line pass. */
+export async function unusableLine(command: string): Promise<string> {
+  const { path } = resolvePwshPath();
+  if (!path) return '';
+  const length = commandLineLength([path, ...buildPwshArgs(command)]);
+  if (length >= LONGEST_LINE) {
+    return `命令太长，Windows 启动不了：整条命令行有 ${length} 个字符（引号转义后），最多 ${LONGEST_LINE - 1} 个。请先用 write 工具把长内容写进文件（文本或 .ps1 脚本），命令里只引用那个文件。`;
+  }
+  if (ifReadable(() => readPowerShell(command))) return '';
+  const env = { ...process.env, VQR_LINE: command };
+  const { code, stdout } = await runChild(path, buildPwshArgs(ASK_PARSER), { env, timeoutMs: PARSER_MS });
+  const complaint = code === 0 && stdout.trim();
+  return complaint
+    ? `PowerShell 读不懂这条命令，没有执行：${complaint}（检查引号和括号是否成对；单引号文本里的单引号要写两个）`
+    : '';
+}
+
+/** As Windows gets it: arguments with blanks in quotes, and quotes in them escaped. */
+const commandLineLength = (words: string[]) =>
+  words.reduce((length, word) => length + 1 + (/[\s"]/.test(word) ? quotedLength(word) : word.length), -1);
+
+function quotedLength(word: string): number {
+  const quotes = word.split('"').length - 1;
+  const doubled = word.match(/(?<!\\)\\+(?="|$)/g)?.join('').length ?? 0;
+  return word.length + quotes + doubled + 2;
+}
