@@ -4,6 +4,7 @@ import { refusal } from '../gui/refusal';
 import { startLine } from '../gui/start-line';
 import type { ModelWindow } from '../gui/window-target';
 import { type ChildRun, runChild } from '../processes/run-child';
+import { _dangerousActionBlock } from '../shell-tool/danger/danger-check';
 import { defineTool } from './tool-sdk';
 
 const START_MS = 5000;
@@ -48,6 +49,13 @@ export default defineTool({
         'workspace_launch 只启动一个程序：引号外不能有 & | < > ^，路径和网址里不能有双引号或换行。要执行命令请用 exec。',
       );
     }
+    const { permissionLevel, workspaceDir, allowedCategories } = ctx ?? {};
+    const runsIn = { shell: 'cmd', folder: process.cwd(), tool: 'workspace_launch' } as const;
+    const verdict = _dangerousActionBlock(line, permissionLevel, workspaceDir, allowedCategories, runsIn);
+    if (verdict.deny !== undefined) return refusal('DANGEROUS_COMMAND', verdict.deny, NO_SHELL);
+    if (verdict.approval) {
+      return refusal('NEEDS_APPROVAL', `这条启动命令会改动文件：${verdict.reason}`, NO_SHELL);
+    }
     const appearance = lookOutFor(app);
     const run = await runChild('cmd', ['/d', '/e:on', '/v:off', '/s', '/c', `"${safe}"`], {
       verbatim: true,
@@ -56,8 +64,8 @@ export default defineTool({
       stop: child => child.kill(),
       onStart: ctx?.registerChild,
     });
-    const { process, window } = await appearance();
-    const problem = process || window ? '' : problemOf(run);
+    const { process: started, window } = await appearance();
+    const problem = started || window ? '' : problemOf(run);
     return {
       success: true,
       launched: app,
@@ -65,14 +73,18 @@ export default defineTool({
       ...(run.code !== 0 && { note: problem || OPENING }),
       stdout: run.stdout.trim(),
       stderr: run.stderr.trim(),
-      effect_verified: Boolean(process),
+      effect_verified: Boolean(started),
       effect_method: 'process-check',
-      launched_process: process,
+      launched_process: started,
       window,
-      hint: conclusion(app, process, problem) + (window ? windowNote(window) : ''),
+      hint: conclusion(app, started, problem) + (window ? windowNote(window) : ''),
     };
   },
 });
+
+/** Only the shell tool can ask the user. */
+const NO_SHELL =
+  'workspace_launch 只用来启动程序。要执行会删除或写入文件的命令，请用 pwsh：它会先征求用户同意。';
 
 const OPENING = '启动命令已发出，应用正在打开（start返回码非零属常见现象，通常不影响启动）。本步工作已完成';
 

@@ -176,8 +176,13 @@ describe('launching', () => {
   it.each([
     [{ app: ' ' }, 'MISSING_APP'],
     [{ app: 'notepad & calc' }, 'UNSAFE_COMMAND'],
+    [{ app: 'cmd', args: '/c rd /s /q D:\\other' }, 'NEEDS_APPROVAL'],
+    [{ app: 'cmd', args: '/c shutdown /s' }, 'DANGEROUS_COMMAND'],
   ])('%j is refused: %s', async (params, code) => {
-    expect(await launchTool.run(params)).toMatchObject({ success: false, error: { code } });
+    expect(await launchTool.run(params, { workspaceDir: 'D:\\ws' })).toMatchObject({
+      success: false,
+      error: { code },
+    });
     expect(readDesktop().windows).toHaveLength(3);
   });
 });

@@ -77,6 +77,8 @@ export interface RunsIn {
   shell?: Shell;
   folder?: string;
   isFolder?: FolderTest;
+  /** Whose command it is. */
+  tool?: string;
 }
 
 function readLine(line: string, { shell = 'powershell', folder, isFolder }: RunsIn): Reading {
@@ -103,6 +105,7 @@ export function _dangerousActionBlock(
 ): DangerVerdict {
   if (typeof command !== 'string' || !command.trim()) return {};
   const written = command.trim();
+  const { tool = 'pwsh' } = runsIn;
   const workspaceDir = typeof workspace === 'string' ? workspace : '';
   const { rule, writes, namesSystemFolder, grade } = readLine(written, {
     ...runsIn,
@@ -110,7 +113,7 @@ export function _dangerousActionBlock(
   });
 
   const refuse = (deny: string, reason: string, label: string, forUser: string): DangerVerdict => {
-    _logBlockedAction({ tool: 'pwsh', reason, command: written, forUser });
+    _logBlockedAction({ tool, reason, command: written, forUser });
     notify({ forUser, label, command: written });
     return { deny };
   };
@@ -139,10 +142,11 @@ export function _dangerousActionBlock(
   const allowed: readonly unknown[] = Array.isArray(allowedCategories) ? allowedCategories : [];
   if (allowed.includes(kind.category)) return {};
   if (grading.detail.outside !== undefined && allowed.includes(APPROVALS.write.category)) return {};
-  return requestApproval(written, workspaceDir, grading, kind);
+  return requestApproval(tool, written, workspaceDir, grading, kind);
 }
 
 function requestApproval(
+  tool: string,
   command: string,
   workspaceDir: string,
   { reason, detail }: Grading,
@@ -159,7 +163,7 @@ function requestApproval(
     command: command.slice(0, 1000),
   };
   const forUser = cardText(approval);
-  _logBlockedAction({ tool: 'pwsh', reason: logReason, command, forUser });
+  _logBlockedAction({ tool, reason: logReason, command, forUser });
   notify({ forUser, label, command, approval });
   return { approval, forUser, label, command, reason };
 }
