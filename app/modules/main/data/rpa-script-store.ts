@@ -8,6 +8,7 @@ import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
 import { cleanName, type RecordedScript } from '../../../common/recorded-script';
 import { readJson, writeRecord } from '../files/json-file';
+import { finishReplacing } from '../files/replace-file';
 import { wayInside } from '../files/way-inside';
 import { getScriptsDir } from './rpa-paths';
 
@@ -34,7 +35,19 @@ export function splitRel(rel: unknown): { folder: string; base: string } {
 
 export const joinRel = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
 
-export const resolveDir = (folder: unknown): string => join(getScriptsDir(), cleanName(folder));
+/** A script and its images are saved together, and a program that was killed then goes on here. */
+export const SAVING = '.saving';
+const wholeFolders = new Set<string>();
+
+export function resolveDir(folder: unknown): string {
+  const directory = join(getScriptsDir(), cleanName(folder));
+  if (!wholeFolders.has(directory)) {
+    wholeFolders.add(directory);
+    const journals = attempt(() => readdirSync(directory), []).filter(name => name.endsWith(SAVING));
+    for (const journal of journals) attempt(() => finishReplacing(join(directory, journal)));
+  }
+  return directory;
+}
 
 export function resolveScriptFile(rel: unknown): string {
   const { folder, base } = splitRel(rel);

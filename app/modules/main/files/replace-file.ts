@@ -65,10 +65,13 @@ interface Part {
   target: string;
 }
 
-/** For files that belong together: all of them are new afterwards, or all are the old ones. */
+/**
+ * For files that belong together: all of them are new afterwards, or all are the old ones. A program that is killed
+ * between the first and the last leaves the journal behind, from which `finishReplacing` does the rest.
+ */
 export function replaceFilesSync(
   files: readonly (readonly [path: string, content: string | Uint8Array])[],
-  options: SyncReplaceOptions = {},
+  options: SyncReplaceOptions & { journal?: string } = {},
 ) {
   const parts: Part[] = [];
   try {
@@ -78,11 +81,23 @@ export function replaceFilesSync(
       parts.push({ temporary, target });
       writePart(temporary, target, content, options);
     }
+    if (options.journal) replaceFileSync(options.journal, JSON.stringify(parts));
     putInPlace(parts);
   } catch (error) {
     for (const { temporary } of parts) rmSync(temporary, { force: true });
     throw error;
+  } finally {
+    if (options.journal) rmSync(options.journal, { force: true });
   }
+}
+
+/** Before anybody reads the files, or writes into their folder. */
+export function finishReplacing(journal: string): void {
+  const parts: Part[] = attempt(() => JSON.parse(readFileSync(journal, 'utf8')), []);
+  for (const { temporary, target } of parts) {
+    if (existsSync(temporary)) renameWhenFreeSync(temporary, target);
+  }
+  rmSync(journal, { force: true });
 }
 
 function putInPlace(parts: Part[]) {

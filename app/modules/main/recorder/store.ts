@@ -54,10 +54,11 @@ function writeScript(pending: PendingRecording, folder: string, base: string): s
   logTexts('savePending', pending.steps);
   const script = { ..._buildScript(pending, false), name: base, description: pending.description };
   makeFolder(directory);
-  replaceFilesSync([
-    ...images.map(([file, image]) => [join(directory, file), Buffer.from(image, 'base64')] as const),
-    [path, JSON.stringify(script, null, 2)],
-  ]);
+  const pictures = images.map(
+    ([file, image]) => [join(directory, file), Buffer.from(image, 'base64')] as const,
+  );
+  const journal = join(directory, `${base}${scripts.SAVING}`);
+  replaceFilesSync([...pictures, [path, JSON.stringify(script, null, 2)]], { journal });
   if (pending.editing && pending.originalName === pending.name) {
     const written = new Set(images.map(([file]) => file));
     const stale = attempt(() => scripts.imagesOf(directory, base), []).filter(file => !written.has(file));

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import fs, {
   chmodSync,
@@ -15,6 +15,7 @@ import { basename, join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { copyOverFile } from '../../../../app/modules/main/files/copy-file';
 import {
+  finishReplacing,
   overwriteFileSync,
   replaceFile,
   replaceFileSync,
@@ -70,6 +71,30 @@ it('replaces files that belong together all or not at all', () => {
   expect(() => replaceFilesSync(paths.map(path => [path, 'new'] as const))).toThrow();
   expect(readdirSync(folder).sort()).toEqual(['held.json', 'old.png']);
   expect(readFileSync(paths[1], 'utf8')).toBe('old');
+});
+
+onLinux('finishes what a killed program had begun to replace', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'killed-'));
+  const module = join(import.meta.dirname, '../../../../dist/app/modules/main/files/replace-file.js');
+  const names = ['a.png', 'b.png', 'script.json'];
+  const writer = `const fs = require('node:fs');
+    const [, module, folder, moves] = process.argv;
+    let moved = 0;
+    const rename = fs.renameSync;
+    fs.renameSync = (from, to) => {
+      rename(from, to);
+      if (++moved === Number(moves)) process.kill(process.pid, 'SIGKILL');
+    };
+    const files = ${JSON.stringify(names)}.map(name => [folder + '/' + name, 'new']);
+    require(module).replaceFilesSync(files, { journal: folder + '/journal' });`;
+  // The journal itself is moved into its place first.
+  for (const moves of [1, 2, 3, 4]) {
+    for (const name of names) writeFileSync(join(folder, name), 'old');
+    spawnSync(process.execPath, ['-e', writer, module, folder, String(moves)]);
+    finishReplacing(join(folder, 'journal'));
+    expect(readdirSync(folder).sort()).toEqual(names);
+    expect(names.map(name => readFileSync(join(folder, name), 'utf8'))).toEqual(['new', 'new', 'new']);
+  }
 });
 
 describe('a file of the user', () => {
