@@ -18,7 +18,11 @@ onLinux('packs logs and environment into one zip on the desktop, without a secre
   app.setPath('desktop', desktop);
   setValue('config', JSON.stringify({ auth_token: 'opaque-1', user: '{}' }));
   const gbk = Buffer.from([0xd6, 0xd0, 0xce, 0xc4]);
-  writeFileSync(join(LOG_DIR, 'desktop.log'), Buffer.concat([gbk, Buffer.from(' saw opaque-1\n')]));
+  const typed = (text: string) =>
+    `[TOOL] done tool=workspace_type ok=true result={"success":true,"typed":"${text}","window":{"title":"银行"}}\n`;
+  const log = (secret: string, text: string) =>
+    Buffer.concat([gbk, Buffer.from(` saw ${secret}\n`), Buffer.from(typed(text))]);
+  writeFileSync(join(LOG_DIR, 'desktop.log'), log('opaque-1', '我的密码'));
 
   const deps = { writeLog: vi.fn(), LOG_DIR, DESKTOP_VERSION: '8.2.5', IS_DEV_MODE: true };
   const [reply, second] = await Promise.all([exportDebugPack(deps), exportDebugPack(deps)]);
@@ -28,9 +32,7 @@ onLinux('packs logs and environment into one zip on the desktop, without a secre
   const content = join(root, 'content');
   execFileSync('python3', ['-m', 'zipfile', '-e', (reply as { path: string }).path, content]);
   expect(readdirSync(content).sort()).toEqual(['后端日志', '桌面端日志', '环境信息.txt'].sort());
-  expect(readFileSync(join(content, '桌面端日志', 'desktop.log'))).toEqual(
-    Buffer.concat([gbk, Buffer.from(' saw ***\n')]),
-  );
+  expect(readFileSync(join(content, '桌面端日志', 'desktop.log'))).toEqual(log('***', '（4 字）'));
   const environment = readFileSync(join(content, '环境信息.txt'), 'utf8');
   expect(environment).toMatch(/^===== Velquor桌面端 调试信息 =====\n导出时间: .*\n桌面端版本: 8\.2\.5\n/);
   expect(environment).toMatch(/\n={35}\n\n===== PATH健康快照 =====\n\{.*\}\n={23}$/s);
@@ -54,5 +56,17 @@ it.each([
   ['git clone https://me:p%40ss@host.example/x@1', 'git clone https://***@host.example/x@1'],
   ['x --password hunter2 --api-key "a b" --max-tokens 9', 'x --password *** --api-key *** --max-tokens 9'],
   ['got eyJhbGciOi.eyJzdWIi.c2ln here', 'got *** here'],
+  ['curl -u me:pw https://a.example -b "s=1"', 'curl -u *** https://a.example -b ***'],
+  ['Cookie: a=b; c=d', 'Cookie: ***'],
+  [
+    "AWS_SECRET_ACCESS_KEY=ab/c+d\n$env:DB_PASS='x y' PORT=80",
+    'AWS_SECRET_ACCESS_KEY=***\n$env:DB_PASS=*** PORT=80',
+  ],
+  ['with sk-proj-0123456789abcdef and ghp_0123456789abcdef0123', 'with *** and ***'],
+  [
+    '-----BEGIN RSA PRIVATE KEY-----\nMII\n-----END RSA PRIVATE KEY-----',
+    '-----BEGIN RSA PRIVATE KEY-----***-----END RSA PRIVATE KEY-----',
+  ],
+  ['git switch -b main, task-sk-1, KEYBOARD=us', 'git switch -b main, task-sk-1, KEYBOARD=us'],
   ['Token 已过期，清除本地登录态 max_tokens: 4096', 'Token 已过期，清除本地登录态 max_tokens: 4096'],
 ])('redacts %s', (text, redacted) => expect(redactSecrets(text)).toBe(redacted));

@@ -1,0 +1,30 @@
+// Takes out of the program's own log what its tools typed, wrote, read or copied: only the length stays.
+import { attempt } from '../../../common/attempt';
+import { isRecord } from '../../../common/is-record';
+import { redactSecrets } from './redact-secrets';
+
+/** Under these names the tools take and answer such texts. */
+const CONTENT = /^(?:text|typed|readback|content|old_string|new_string|value)$/;
+const TOOL_LINE = /^(.*\[TOOL\] .*? (?:params|result)=)([[{].*)$/gm;
+
+const lengthOf = (text: string) => (text ? `（${text.length} 字）` : '');
+
+function withoutContent(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutContent);
+  if (!isRecord(value)) return value;
+  const members = Object.entries(value).map(([name, member]) => {
+    const isContent = typeof member === 'string' && CONTENT.test(name);
+    return [name, isContent ? lengthOf(member) : withoutContent(member)];
+  });
+  return Object.fromEntries(members);
+}
+
+/** The log comes and goes as bytes, since programs may have written theirs into it in other encodings. */
+export function redactLog(log: Buffer, secrets: readonly string[]): Buffer {
+  const text = log.toString('latin1').replace(TOOL_LINE, (line, head: string, record: string) => {
+    const content = attempt(() => JSON.parse(Buffer.from(record, 'latin1').toString()));
+    if (content === undefined) return line;
+    return head + Buffer.from(JSON.stringify(withoutContent(content))).toString('latin1');
+  });
+  return Buffer.from(redactSecrets(text, secrets), 'latin1');
+}
