@@ -1,6 +1,7 @@
 // How long it takes to find an anchor and to measure elements in a picture of the whole screen.
 import { createRequire } from 'node:module';
 import sharp from 'sharp';
+import { timeBest } from '../time-work.mjs';
 
 const require = createRequire(import.meta.url);
 const WIDTH = 1920;
@@ -74,7 +75,36 @@ async function leastMs(action) {
   return Math.min(...times);
 }
 
+/** What Electron hands over of a 4K screen. */
+async function draw4K() {
+  const [width, height] = [2 * WIDTH, 2 * HEIGHT];
+  const { shapes } = SCREENS['a chat'];
+  const bitmap = await draw(shapes).resize(width, height).ensureAlpha().raw().toBuffer();
+  return { getSize: () => ({ width, height }), toBitmap: () => Buffer.from(bitmap) };
+}
+
+async function measure4K(measureElementsAside) {
+  const { encoded, rgbOf } = require('../../dist/app/modules/main/gui/display-picture.js');
+  const picture = await draw4K();
+  const { width, height } = picture.getSize();
+  const works = {
+    'a 4K screen made into a PNG': () => encoded(picture),
+    'a 4K screen made smaller for the model': () => encoded(picture, WIDTH),
+    'a 4K screen measured': async () => measureElementsAside(await rgbOf(picture), width, height, {}),
+  };
+  const result = [];
+  for (const [name, work] of Object.entries(works)) {
+    const { time, pause } = await timeBest(5, work);
+    result.push(
+      { name, value: time, unit: 'ms' },
+      { name: `${name}: longest pause`, value: pause, unit: 'ms', limit: 50 },
+    );
+  }
+  return result;
+}
+
 export async function measure() {
+  require('../../dist/standin/register.js');
   const {
     matchTemplateAside,
     measureElementsAside,
@@ -101,5 +131,5 @@ export async function measure() {
       { name: `${name}: elements beside each other`, value: await measureAlong('horizontal'), unit: 'ms' },
     );
   }
-  return result;
+  return [...result, ...(await measure4K(measureElementsAside))];
 }

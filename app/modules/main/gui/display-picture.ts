@@ -8,8 +8,9 @@ import {
   type Size,
   screen,
 } from 'electron';
+import type { Sharp } from 'sharp';
 import { attempt } from '../../../common/attempt';
-import { pictureOf } from './helper-picture';
+import { pictureOf, RED_AND_BLUE_SWAPPED } from './helper-picture';
 import { overlapOf } from './rectangle';
 import { mapForPhysPoint } from './screen-map';
 
@@ -99,26 +100,37 @@ export async function lookAt(wanted?: Rectangle): Promise<{ picture: NativeImage
   return { picture: cutOut(picture, place, region), region };
 }
 
-/** Three bytes a pixel, without the alpha channel. */
-export function rgbOf(picture: NativeImage): Buffer {
-  const bitmap = picture.toBitmap();
-  const pixels = Buffer.allocUnsafe((bitmap.length / 4) * 3);
-  for (let from = 0, to = 0; from < bitmap.length; from += 4, to += 3) {
-    pixels[to] = bitmap[from + 2]!;
-    pixels[to + 1] = bitmap[from + 1]!;
-    pixels[to + 2] = bitmap[from]!;
-  }
-  return pixels;
+/** As sharp takes it, without the alpha channel. Whatever is done with it leaves the main process free. */
+async function open(picture: NativeImage): Promise<Sharp> {
+  const { default: sharp } = await import('sharp');
+  return sharp(picture.toBitmap(), { raw: { ...picture.getSize(), channels: 4 } })
+    .removeAlpha()
+    .recomb(RED_AND_BLUE_SWAPPED);
 }
 
-/** Electron encodes a picture at once, and the whole program waits for it; this way it doesn't. */
-export async function pngOf(picture: NativeImage): Promise<Buffer> {
+/** Three bytes a pixel. */
+export const rgbOf = async (picture: NativeImage): Promise<Buffer> => (await open(picture)).raw().toBuffer();
+
+export const pngOf = async (picture: NativeImage): Promise<Buffer> => (await encoded(picture)).png;
+
+/** As a PNG that is not wider than this. One that can't be made smaller is better than none. */
+export async function encoded(
+  picture: NativeImage,
+  widest = Number.POSITIVE_INFINITY,
+): Promise<{ png: Buffer; size: Size }> {
+  const whole = picture.getSize();
+  const width = Math.min(widest, whole.width);
+  const size = { width, height: Math.round((whole.height * width) / whole.width) };
   try {
-    const { default: sharp } = await import('sharp');
-    return await sharp(rgbOf(picture), { raw: { ...picture.getSize(), channels: 3 } })
-      .png()
-      .toBuffer();
+    const image = await open(picture);
+    return {
+      png: await image
+        .resize({ ...size, fit: 'fill' })
+        .png()
+        .toBuffer(),
+      size,
+    };
   } catch {
-    return picture.toPNG();
+    return { png: picture.toPNG(), size: whole };
   }
 }

@@ -1,10 +1,18 @@
 // Pictures of parts of the screen that a helper program takes by their place, whatever displays there are.
 import { type NativeImage, nativeImage } from 'electron';
+import type { Matrix3x3 } from 'sharp';
 import { outputOf, spawnCapture } from './native-host';
 import type { Rectangle } from './rectangle';
 
 const HELPER_MS = 15_000;
 const LEAST_BYTES = 50;
+
+/** Electron's pictures put blue first. */
+export const RED_AND_BLUE_SWAPPED: Matrix3x3 = [
+  [0, 0, 1],
+  [0, 1, 0],
+  [1, 0, 0],
+];
 
 /** The base64 text of a PNG picture, or null. */
 export async function captureSpawn(left: number, top: number, width: number, height: number) {
@@ -26,12 +34,8 @@ export async function pictureOf({ x, y, width, height }: Rectangle): Promise<Nat
   const { default: sharp } = await import('sharp');
   const { data, info } = await sharp(Buffer.from(png, 'base64'))
     .ensureAlpha()
+    .recomb(RED_AND_BLUE_SWAPPED)
     .raw()
     .toBuffer({ resolveWithObject: true });
-  for (let at = 0; at < data.length; at += 4) {
-    const red = data[at]!;
-    data[at] = data[at + 2]!;
-    data[at + 2] = red;
-  }
   return nativeImage.createFromBitmap(data, { width: info.width, height: info.height });
 }

@@ -2,7 +2,7 @@
 import { type Display, type NativeImage, type Size, screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import { between, centreOf, physicalSizeOf, pngOf, ratioOf } from './display-picture';
+import { between, centreOf, encoded, physicalSizeOf, ratioOf } from './display-picture';
 import { type Rectangle, rounded } from './rectangle';
 import { type Grab, grabScreen } from './screen-grab';
 import { mapForPhysPoint } from './screen-map';
@@ -69,7 +69,12 @@ export type WindowCapture = Context &
 /** Less is no picture but what Electron delivers when a capture goes wrong. */
 const LEAST_SIDE = 8;
 
-export async function captureWindow(params: TargetParams, opts: TargetOptions = {}): Promise<WindowCapture> {
+interface CaptureOptions extends TargetOptions {
+  /** A wider picture is made smaller. */
+  widest?: number;
+}
+
+export async function captureWindow(params: TargetParams, opts: CaptureOptions = {}): Promise<WindowCapture> {
   const target = resolveTargetWindow(params, { ...opts, requireExplicit: true });
   if (!target.ok) return failure({ window: null }, target.error, target.hint);
   const window = toModelWindow(target.window);
@@ -100,13 +105,14 @@ export async function captureWindow(params: TargetParams, opts: TargetOptions = 
   if (size.width < LEAST_SIDE || size.height < LEAST_SIDE) {
     return degenerate(context, { size, grab, place, ratio, part, rect: window.rect });
   }
+  const { png, size: encodedSize } = await encoded(picture, opts.widest);
   return {
     ok: true,
-    buf: await pngOf(picture),
+    buf: png,
     bounds: isFullScreen ? place : window.rect,
     shown: placeOf(part, place, ratio),
     image_bounds: part,
-    size,
+    size: encodedSize,
     window,
     fallback: isFullScreen ? 'full-screen' : '',
     error: '',

@@ -2,7 +2,7 @@
 import { type Rectangle, screen } from 'electron';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
-import { rgbOf, takeDisplay } from '../gui/display-picture';
+import { encoded, takeDisplay } from '../gui/display-picture';
 import { tapKeys, typeText } from '../gui/input-library';
 import { enterDesktopMode, exitDesktopMode, forgetDesktopMode } from '../own-windows/desktop-mode';
 import {
@@ -73,15 +73,9 @@ export function register({ channels, mainWindow }: OverlayDeps): void {
 /** The primary display for the mirror in the workspace panel, which asks again every two seconds. */
 async function takeScreenshot(): Promise<string | null> {
   try {
-    const { picture, place } = await takeDisplay();
+    const { picture } = await takeDisplay();
     if (!picture) return null;
-    const { default: sharp } = await import('sharp');
-    const image = sharp(rgbOf(picture), { raw: { ...picture.getSize(), channels: 3 } });
-    if (place.width > WIDEST_PICTURE) {
-      const height = Math.round((place.height * WIDEST_PICTURE) / place.width);
-      image.resize(WIDEST_PICTURE, height, { fit: 'fill' });
-    }
-    const png = await image.png({ compressionLevel: 6 }).toBuffer();
+    const { png } = await encoded(picture, WIDEST_PICTURE);
     return `data:image/png;base64,${png.toString('base64')}`;
   } catch (error) {
     console.warn('[IPC] take-screenshot 失败:', messageOf(error));

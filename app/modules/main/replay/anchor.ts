@@ -191,7 +191,7 @@ async function takeScreenshot({ x, y, width, height }: Region): Promise<Screensh
   const whole = picture.getSize();
   const part = cutOut(picture, place, { x, y, width, height });
   return {
-    data: rgbOf(part),
+    data: await rgbOf(part),
     ...part.getSize(),
     ratioX: whole.width / place.width,
     ratioY: whole.height / place.height,

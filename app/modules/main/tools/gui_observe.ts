@@ -104,7 +104,7 @@ const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 async function measureBoxes(picture: NativeImage, axis: unknown, stages: Stages) {
   const { width, height } = picture.getSize();
   const way = axis === 'horizontal' ? 'horizontal' : 'vertical';
-  const measure = () => measureElementsAside(rgbOf(picture), width, height, { axis: way });
+  const measure = async () => measureElementsAside(await rgbOf(picture), width, height, { axis: way });
   return (await stages.run('measure', measure))?.boxes ?? [];
 }
 

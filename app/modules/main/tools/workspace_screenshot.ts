@@ -4,7 +4,7 @@ import { type NativeImage, type Size, screen } from 'electron';
 import { messageOf } from '../../../common/error-text';
 import type { ParametersOf } from '../../../common/tool-types';
 import { saveImage } from '../data/attachment-store';
-import { lookAt, physicalSizeOf, pngOf, regionOf, rgbOf } from '../gui/display-picture';
+import { encoded, lookAt, physicalSizeOf, pngOf, regionOf, rgbOf } from '../gui/display-picture';
 import { measureElementsAside } from '../gui/pixel-work';
 import { PLACE_PROPERTIES, type Rectangle } from '../gui/rectangle';
 import { saveScreenshot } from '../gui/screenshot-file';
@@ -82,10 +82,10 @@ export default defineTool({
 });
 
 async function captureNamed(params: Params) {
-  const capture = await captureWindow(params);
+  const capture = await captureWindow(params, { widest: MAX_W });
   const { window, bounds, hint } = capture;
   if (!capture.ok) return { success: false, error_code: capture.error, captured: false, window, hint };
-  const { png, size } = await narrowed({ png: capture.buf, size: capture.size });
+  const { buf: png, size } = capture;
   const saved = await saveImage(png, { mediaType: 'image/png' }).then(
     ({ attachmentId, path }) => ({ attachmentId, attachmentPath: path }),
     (error: unknown) => ({ attachmentError: messageOf(error).slice(0, 120) }),
@@ -110,12 +110,13 @@ async function captureNamed(params: Params) {
 
 async function captureRegion(params: Params, workspaceDir?: string) {
   const wanted = regionOf(params.bounds);
-  const { png, size, picture, region } = await takePicture(wanted);
+  const { png, picture, region } = await takePicture(wanted);
   const { outputDir } = params;
   const saved = await saveScreenshot(png, outputDir && resolveWritePath(outputDir, false, workspaceDir).abs);
   const ocr = params.ocr && saved.tempPath ? await readText(saved.tempPath) : undefined;
   const measured = params.measure && saved.tempPath && (await measure(picture, region, params.measure));
-  const returned = await narrowed({ png, size });
+  const size = picture.getSize();
+  const returned = size.width > MAX_W ? await encoded(picture, MAX_W) : { png, size };
   const hints = [
     `截图已返回（${wanted ? '区域' : '全屏'} ${region.width}x${region.height}）。`,
     ocr?.success && '**已含 OCR 文字**（不用再单独调 ocr）',
@@ -137,35 +138,12 @@ async function captureRegion(params: Params, workspaceDir?: string) {
   };
 }
 
-interface Shot {
-  png: Buffer;
-  size: Size;
-}
-
 async function takePicture(wanted?: Rectangle) {
   try {
     const view = await lookAt(wanted);
-    return { png: await pngOf(view.picture), size: view.picture.getSize(), ...view };
+    return { png: await pngOf(view.picture), ...view };
   } catch (error) {
     throw new Error(`截图失败: ${messageOf(error)}`);
-  }
-}
-
-/** A picture that can't be made smaller is better than none. */
-async function narrowed({ png, size }: Shot): Promise<Shot> {
-  if (size.width <= MAX_W) return { png, size };
-  try {
-    const { default: sharp } = await import('sharp');
-    const narrow = { width: MAX_W, height: Math.round((size.height * MAX_W) / size.width) };
-    return {
-      png: await sharp(png)
-        .resize({ ...narrow, fit: 'fill' })
-        .png()
-        .toBuffer(),
-      size: narrow,
-    };
-  } catch {
-    return { png, size };
   }
 }
 
@@ -179,7 +157,7 @@ async function measure(picture: NativeImage, region: Rectangle, options: NonNull
   const { width, height } = picture.getSize();
   const request = { x0, y0, x1, y1, axis: axis ?? 'vertical', maxCount: maxCount ?? 60 };
   try {
-    const result = await measureElementsAside(rgbOf(picture), width, height, request);
+    const result = await measureElementsAside(await rgbOf(picture), width, height, request);
     const { reliable, bg, bgRatio, count, boxes, diagnosis } = result;
     return {
       reliable,

@@ -101,6 +101,10 @@ describe('a screenshot', () => {
       attachmentPath: expect.stringContaining('attachments'),
     });
     expect(result['image_base64']).toBe(result['base64']);
+    setDesktop({ ...readDesktop(), windows: [window({ x: 0, y: 0, width: 2400, height: 1000 })] });
+    const wide = await screenshotTool.run({ hwnd: '7' });
+    expect(wide).toMatchObject({ image_size: { width: 1920, height: 800 }, image_scale: 1.25 });
+    expect((await pixelsOf(wide)).info).toMatchObject({ width: 1920, height: 800 });
     expect(await screenshotTool.run({ windowTitle: 'none' })).toMatchObject({
       ...{ success: false, captured: false, window: null },
       error: { code: 'WINDOW_NOT_FOUND' },
