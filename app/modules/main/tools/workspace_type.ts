@@ -10,11 +10,10 @@ import {
   withPlainBreaks,
 } from '../gui/clipboard-readback';
 import { tapKeys } from '../gui/input-library';
+import { measureForeground } from '../gui/measure-window';
 import { isTerminal } from '../gui/terminal-window';
-import { foregroundWindow } from '../gui/window-actions';
 import { checkKeyboard } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
-import { resolveTargetWindow } from '../gui/window-target';
 import { injectTextHumanized } from '../gui/workspace_text_inject';
 import rpa_uia from './rpa_uia';
 import { defineTool } from './tool-sdk';
@@ -50,12 +49,13 @@ export default defineTool({
   },
   async run({ text, ...target }, ctx) {
     const preparation = await prepareWindow(target);
-    await checkKeyboard(preparation.window);
-    const { hwnd, title } = preparation.window ?? { title: target.windowTitle };
-    const readBoxes = async () => (text && title ? contentsOf(title, hwnd) : undefined);
+    const { window } = preparation;
+    await checkKeyboard(window);
+    // The window itself or a dialog of its own. Without a named one, whatever is in front now is meant until the end.
+    const front = await windowInFront();
+    const wanted = window && front?.owners.includes(window.hwnd) ? window.hwnd : front?.hwnd;
+    const readBoxes = async () => (text && front ? contentsOf(front.hwnd) : undefined);
     const before = await readBoxes();
-    // Without a named window, the one in front now is meant until the end.
-    const wanted = hwnd ?? resolveTargetWindow({}).window?.hwnd;
     await injectTextHumanized(text, { ctx, hwnd: wanted });
 
     const inBox = judge(text, before, await readBoxes());
@@ -79,14 +79,20 @@ export default defineTool({
   },
 });
 
+/** Null also when Windows can't be asked. */
+async function windowInFront() {
+  const front = await measureForeground().catch(() => null);
+  return front?.hwnd === '0' ? null : front;
+}
+
 const FOUND_IN_BOX = '【已回读确认(UI元素)】输入框内容包含目标文本，本步已完成，**不要再截图验证**。';
 
 /** The numbers of this listing are not for the model, who goes on with those that it has seen. */
 const UNSEEN: Partial<ToolContext> = { isCancelled: () => true };
 
 /** What the window's text boxes hold, which leaves the clipboard alone; nothing without an answer in time. */
-async function contentsOf(windowTitle: string, hwnd?: string): Promise<string[] | undefined> {
-  const request = { windowTitle, maxCount: 60, includeFull: true, ...(hwnd && { hwnd }) };
+async function contentsOf(hwnd: string): Promise<string[] | undefined> {
+  const request = { hwnd, maxCount: 60, includeFull: true };
   const listing = await Promise.race([rpa_uia.run(request, UNSEEN), sleep(LISTING_MS)]);
   if (!Array.isArray(listing?.['controls'])) return undefined;
   return listing['controls']
@@ -113,9 +119,9 @@ function judge(text: string, before?: string[], after?: string[]): Readback | un
 /** Copies what the input holds, unless the keys for that would do harm where they arrive. */
 async function readByCopying(text: string, wanted?: string): Promise<Readback> {
   const skip = (skipped: string): Readback => ({ ok: false, readback: null, matched: null, skipped });
-  if (wanted && !foregroundWindow().handles.includes(wanted)) return skip('window-lost');
-  const { window } = resolveTargetWindow({});
-  if (window && isTerminal(window)) return skip('terminal');
+  const front = await windowInFront();
+  if (wanted && wanted !== front?.hwnd && !front?.owners.includes(wanted)) return skip('window-lost');
+  if (front && isTerminal(front)) return skip('terminal');
   let isSelected = false;
   const injectKeys = (keys: string[]) => {
     isSelected = true;

@@ -28,7 +28,7 @@ const fill = (value: string) => {
   setDesktop({ windows, clipboard: 'the user’s own' });
 };
 
-it('finds the typed text in a box of the named window, and leaves clipboard and numbers alone', async () => {
+it('finds the typed text in a box of the window, and leaves clipboard and numbers alone', async () => {
   clear();
   store([{ name: 'seen by the model', cx: 1, cy: 1 }]);
   fill('Hello ');
@@ -38,17 +38,19 @@ it('finds the typed text in a box of the named window, and leaves clipboard and 
     effect: { verified: true, method: 'uia-readback' },
     hint: expect.stringMatching(/^【已回读确认\(UI元素\)】.*大小 800×600。$/),
   });
+  const unnamed = await typeTool.run({ text: '!' });
+  expect(unnamed).toMatchObject({ effect_method: 'uia-readback', readback: 'Hello world!' });
+  expect(unnamed).not.toHaveProperty('window');
   expect(readDesktop().clipboard).toBe('the user’s own');
   expect(get(1)).toMatchObject({ item: { name: 'seen by the model' } });
 });
 
-it('else copies what the input holds, and what is typed next does not replace it', async () => {
-  const first = await typeTool.run({ text: 'one\n' });
-  expect(first).toMatchObject({
+it('copies what an input holds that is no text box, and what is typed next does not replace it', async () => {
+  setDesktop({ windows: [withCanvas({})] });
+  expect(await typeTool.run({ text: 'one\n' })).toMatchObject({
     ...{ effect_verified: true, effect_method: 'clipboard-readback', readback: 'one\n' },
     hint: '【已回读确认】输入框内容与目标一致，本步已完成，**不要再截图验证**。',
   });
-  expect(first).not.toHaveProperty('window');
   expect(await typeTool.run({ text: 'two' })).toMatchObject({
     ...{ effect_verified: false, readback: 'one\ntwo' },
     hint: expect.stringContaining('输入框读到「one\ntwo」，与目标不同'),
@@ -67,10 +69,13 @@ const withEditor = (changes: Partial<DesktopWindow>, box: Partial<Control> = {})
   const [text] = editor.controls as [Control];
   return { ...editor, ...changes, controls: [{ ...text, ...box }] };
 };
+/** What is written there no control tells. */
+const withCanvas = (changes: Partial<DesktopWindow>, box: Partial<Control> = {}) =>
+  withEditor(changes, { controlType: 'Custom', className: '', ...box });
 const keys = () => readDesktop().events.filter(({ type }) => type === 'key');
 
 it('leaves nothing selected in a box that refuses copying', async () => {
-  setDesktop({ windows: [withEditor({}, { refusesCopying: true })] });
+  setDesktop({ windows: [withCanvas({}, { refusesCopying: true })] });
   expect(await typeTool.run({ text: 'one' })).toMatchObject({ effect_skipped: 'ctrl-c-no-effect' });
   await typeTool.run({ text: 'two' });
   expect(content()).toBe('onetwo');
@@ -79,7 +84,7 @@ it('leaves nothing selected in a box that refuses copying', async () => {
 it.each([{ className: 'ConsoleWindowClass' }, { process: 'WindowsTerminal' }])(
   'presses no keys in a terminal: %j',
   async terminal => {
-    setDesktop({ windows: [withEditor(terminal)] });
+    setDesktop({ windows: [withCanvas(terminal)] });
     expect(await typeTool.run({ text: 'dir' })).toMatchObject({
       ...{ success: true, effect_verified: null, effect_skipped: 'terminal' },
       hint: expect.stringContaining('Ctrl+C 会中断'),
@@ -89,7 +94,7 @@ it.each([{ className: 'ConsoleWindowClass' }, { process: 'WindowsTerminal' }])(
 );
 
 it('presses no keys once another window is in front, which fails where it took a part of the text', async () => {
-  const windows = [withEditor({}), withEditor({ hwnd: 7, title: 'Chat' })];
+  const windows = [withCanvas({}), withCanvas({ hwnd: 7, title: 'Chat' })];
   setDesktop({ windows, intruder: { hwnd: 7, after: 2 } });
   expect(await typeTool.run({ text: 'one' })).toMatchObject({
     success: false,
