@@ -40,6 +40,9 @@ export interface WindowRect {
 
 export type WindowHandle = string | number;
 
+/** Stands for the title of a window that has none. */
+export const UNTITLED = '(无标题)';
+
 /** By what a control of another program is found again. */
 export interface UiaElement {
   name: string;

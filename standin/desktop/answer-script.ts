@@ -1,7 +1,6 @@
 // Does for the simulated desktop what the program's own PowerShell scripts do on Windows. A script's first line, a
 // comment, is its name; its data is in the environment.
 import { readFileSync } from 'node:fs';
-import { findWindow } from './controls';
 import { type, typeAndTell } from './input';
 import { changeDesktop, type Desktop, type DesktopWindow, placeOf, readDesktop, windowAt } from './state';
 import { findByHandle, maximize, minimize, move, offerForeground, ownersOf, restore } from './windows';
@@ -88,12 +87,6 @@ const MANAGE: Record<string, () => string> = {
   },
 };
 
-/** The sides of the window, which is offered the foreground. */
-const askForWindow = () => {
-  const [sign, value] = [data('SIGN'), data('VALUE')];
-  return (findWindow(sign === 'hwnd' ? { hwnd: Number(value) } : { title: value }) ?? []).join();
-};
-
 /** The windows at some places, else the one in front; 0 and no size where there is none. */
 function measureWindows(): string[] {
   const desktop = readDesktop();
@@ -129,7 +122,6 @@ const ANSWERS: Record<string, () => string | string[]> = {
   'list-monitors': listMonitors,
   'list-processes': listProcesses,
   'wake-window': wakeWindow,
-  'find-window': askForWindow,
   'manage-window': () => MANAGE[data('ACTION')]!(),
   'measure-window': measureWindows,
   'read-cursor': readCursor,

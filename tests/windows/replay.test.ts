@@ -69,6 +69,6 @@ describe.skipIf(!hasDesktop)('a recorded window', () => {
     openWindow(title, 30, 40);
     const edges = { left: 30, top: 40, right: 430, bottom: 340 };
     await until(() => listWindows().some(window => window.title === title));
-    expect(await findWindow(title, '1')).toEqual(edges);
+    expect(await findWindow({ windowTitle: title, windowHwnd: '1' })).toMatchObject(edges);
   });
 });

@@ -91,7 +91,7 @@ const COLUMNS = [0.5, 0.3, 0.7, 0.1, 0.9, 0, 1];
 /** Half a title bar, where a click does nothing else. */
 const MARGIN = 14;
 
-async function visibleSpot(window: ModelWindow): Promise<Point | undefined> {
+export async function visibleSpot(window: ModelWindow): Promise<Point | undefined> {
   const { x, y, width, height } = window.rect;
   const along = (start: number, length: number, share: number) =>
     Math.round(start + MARGIN + (length - 2 * MARGIN) * share);

@@ -2,7 +2,7 @@
 // to do there. Whatever it needs of the recorder is handed to it once.
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import type { Area, UiaElement, WindowHandle } from '../../../common/recorded-script';
+import { type Area, type UiaElement, UNTITLED, type WindowHandle } from '../../../common/recorded-script';
 import { placeOf } from '../gui/measure-window';
 import type { Point } from '../gui/system-calls';
 import type { WindowLock } from './records';
@@ -29,8 +29,6 @@ interface CustomModeDeps {
 }
 
 type Reply = { success: true } | { success: false; error: string };
-
-const UNTITLED = '(无标题)';
 
 const TIPS = {
   window: '<b>自定义步 1/3</b>：移动鼠标到要操作的窗口，<b>按 Ctrl</b> 锁定 · Esc 取消',
@@ -219,7 +217,8 @@ function _mkWin(element: UiaElement): WindowLock | null {
   const handle: WindowHandle = windowHwnd || hwnd || '';
   return {
     hwnd: String(handle),
-    title: windowTitle || name || UNTITLED,
+    // A menu has no title, and the name of its entry is none.
+    title: windowTitle || (!windowHwnd && name) || UNTITLED,
     rect: placeOf({ x, y, width, height }),
   };
 }

@@ -1,102 +1,91 @@
-// Finds the windows and controls of a script again, wherever they are now. The running helper is asked first, and what
-// it can't tell is asked once more without it. Nothing here fails.
+// Finds the windows and controls of a script again, wherever they are now. Nothing here fails.
 import { screen } from 'electron';
 import { attempt } from '../../../common/attempt';
-import type { WindowHandle, WindowRect } from '../../../common/recorded-script';
-import { sleep } from '../../../common/sleep';
-import { runAsFile } from '../gui/powershell';
+import { UNTITLED, type WindowRect } from '../../../common/recorded-script';
+import { placeOf } from '../gui/measure-window';
 import { askReplayOnce } from '../gui/replay-once';
 import * as host from '../gui/rpa_replay_host';
-import { directly, type Handle, onOneLine, type SystemCalls } from '../gui/system-calls';
+import { onOneLine } from '../gui/system-calls';
+import {
+  listWindows,
+  type ModelWindow,
+  toModelWindow,
+  topLevelWindow,
+  type WindowRecord,
+} from '../gui/window-target';
 import { wakeWindow } from '../gui/window-wake';
-import { _replayDebugLog, isNumber } from './shared';
+import type { Step } from './records';
+import { _replayDebugLog } from './shared';
 
-/** By what a window is found. The handle is the surer one: titles change, and several windows may share one. */
-type Sign = 'hwnd' | 'title';
+/** Where a window lies now, and which one it is. */
+export interface FoundWindow extends WindowRect {
+  window: ModelWindow;
+}
 
-/** Windows puts minimised windows far outside the screen. */
-const MINIMIZED = -10_000;
 /** What is wider than a display by more than this spans several, and is no window that a script was made with. */
 const MOST_WIDTHS = 1.5;
-/** Until then a window that comes to the front may still move. */
-const RAISE_MS = 200;
-const SCRIPT_MS = 5000;
 
-const ASK_HELPER = { hwnd: host.findWindowByHwnd, title: host.findWindow };
-
-/** Where the window is now. It comes to the front on the way, out of the task bar, too. */
-export async function findWindow(
-  title?: string | null,
-  hwnd?: WindowHandle | null,
-): Promise<WindowRect | null> {
-  for (const [sign, value] of [
-    ['hwnd', String(hwnd ?? '')],
-    ['title', String(title ?? '')],
-  ] as const) {
-    if (!value.trim()) continue;
-    const rect =
-      (await _wakeIfMinimized(await ASK_HELPER[sign](value), sign, value)) ??
-      (await _wakeIfMinimized(await askWindows(sign, value), sign, value));
-    if (rect) return rect;
-  }
-  return null;
-}
-
-const FIND: Record<Sign, (system: SystemCalls, value: string) => Handle | undefined> = {
-  hwnd: (_system, hwnd) => BigInt(hwnd),
-  title: (system, title) =>
-    system
-      .topLevelWindows()
-      .find(window => system.isVisible(window) && system.titleOf(window) === onOneLine(title)),
+/** Of the window that the step was recorded in; empty for menus, too. */
+export const titleOf = ({ windowTitle, element }: Step): string => {
+  const title = onOneLine(String(windowTitle || element?.windowTitle || '')).trim();
+  return title === UNTITLED ? '' : title;
 };
 
-async function askWindows(sign: Sign, value: string): Promise<WindowRect | null> {
-  if (sign === 'hwnd' && !(/^-?\d+$/.test(value) && Number(value) !== 0)) return null;
-  const found = directly(system => {
-    const window = FIND[sign](system, value);
-    if (window === undefined || !system.isWindow(window)) return null;
-    system.bringForward(window);
-    return { window };
-  });
-  if (found === undefined) return askByScript(sign, value);
-  if (found === null) return null;
-  await sleep(RAISE_MS);
-  const place = directly(system => system.placeOf(found.window));
-  return place
-    ? { left: place.x, top: place.y, right: place.x + place.width, bottom: place.y + place.height }
-    : null;
+const handleOf = ({ windowHwnd }: Step): string => (Number(windowHwnd) ? String(windowHwnd) : '');
+
+/** False for a step that was recorded without a window. */
+export const hasWindow = (step: Step): boolean => titleOf(step) !== '' || handleOf(step) !== '';
+
+/** The step's window, also where it has no sensible place. */
+export const identify = (step: Step): ModelWindow | null =>
+  hasWindow(step) ? toModelWindow(choose(listWindows(), step)) : null;
+
+/** Where the step's window is now. It is shown and offered the foreground on the way. */
+export async function findWindow(step: Step): Promise<FoundWindow | null> {
+  if (!hasWindow(step)) return null;
+  const visible = listWindows();
+  const found = choose(visible, step);
+  if (!found) return null;
+  const isShown = visible.includes(found) && !found.isMinimized;
+  const edges = (isShown && (await host.findWindowByHwnd(found.hwnd))) || wakeAndMeasure(found);
+  const place = _validWindowRect(edges);
+  if (!place) return null;
+  const { left: x, top: y, right, bottom } = place;
+  const rect = { x, y, width: right - x, height: bottom - y };
+  return { ...place, window: toModelWindow({ ...found, rect }) };
 }
 
-/** The whole program waits for it, so it is the last way. */
-function askByScript(sign: Sign, value: string): WindowRect | null {
-  const data = { VQR_SIGN: sign, VQR_VALUE: value };
-  const output = runAsFile('find-window', 'vqr-ps-', { timeoutMs: SCRIPT_MS, data }).trim();
-  const sides = (output.split('\n').at(-1) ?? '').split(',').map(Number);
-  if (sides.length < 4 || !sides.every(isNumber)) return null;
-  const [left, top, right, bottom] = sides as [number, number, number, number];
-  return { left, top, right, bottom };
+/** The count of unread messages changes. */
+const bare = (title: string) => title.trim().replace(/\s*[(（]\d+\+?[)）]$/, '');
+
+/**
+ * The window of the recorded handle is the surest one, also when it is hidden. But Windows gives the handles of closed
+ * windows to others: where its title is another one and a window with the recorded title is there, that is meant.
+ */
+function choose(visible: WindowRecord[], step: Step): WindowRecord | undefined {
+  const [title, hwnd] = [titleOf(step), handleOf(step)];
+  const own = visible.find(window => window.hwnd === hwnd);
+  // What was recorded without a title was a menu, and is gone.
+  if (!title) return own?.title && step.windowTitle != null ? undefined : own;
+  const isAlike = (window?: WindowRecord) => window && bare(window.title) === bare(title);
+  if (isAlike(own)) return own;
+  // Most hidden windows are nothing that anybody has ever seen.
+  const hidden = own || !hwnd ? undefined : topLevelWindow(hwnd);
+  if (isAlike(hidden)) return hidden;
+  const titled = visible.filter(window => window.title.trim() === title);
+  const { left, top } = step.windowRect ?? {};
+  const inPlace = titled.find(({ rect }) => rect.x === left && rect.y === top);
+  return inPlace ?? titled[0] ?? own ?? visible.find(isAlike);
 }
 
-export async function _wakeIfMinimized(
-  rect: WindowRect | null,
-  sign: Sign,
-  value: string,
-): Promise<WindowRect | null> {
-  if (!rect) return null;
-  if (!isMinimized(rect)) return _validWindowRect(rect);
-  _replayDebugLog(`窗口疑似最小化(-32000系)，尝试叫醒: ${JSON.stringify(rect)}`);
-  if (!wakeWindow({ [sign]: value })) {
-    const [hwnd, title] = sign === 'hwnd' ? [value, ''] : ['', value];
-    _replayDebugLog(`叫醒窗口失败: hwnd=${hwnd} title=${title}`);
-    _replayDebugLog('叫醒失败(窗口可能已销毁/程序已关)，退回兜底链');
-    return null;
-  }
-  const woken = await askWindows(sign, value);
+function wakeAndMeasure({ hwnd, title, rect }: WindowRecord): WindowRect | null {
+  _replayDebugLog(`窗口最小化或已隐藏，尝试叫醒: ${title} ${JSON.stringify(rect)}`);
+  const woken = wakeWindow({ hwnd }) && listWindows().find(window => window.hwnd === hwnd);
   // One that doesn't wake has no place where anything could be clicked.
-  return woken && !isMinimized(woken) ? _validWindowRect(woken) : null;
+  if (woken && !woken.isMinimized) return placeOf(woken.rect);
+  _replayDebugLog('叫醒失败(窗口可能已销毁/程序已关)，退回兜底链');
+  return null;
 }
-
-const isMinimized = ({ left, top }: WindowRect) => left < MINIMIZED || top < MINIMIZED;
 
 export function _validWindowRect(rect: WindowRect | null): WindowRect | null {
   if (!rect) return null;

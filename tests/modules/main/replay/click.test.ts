@@ -52,17 +52,21 @@ describe('a click on something with a picture finds it', () => {
       [X + 50, Y],
     ],
     ['in the one of two windows', [movedBy(chat({ hwnd: 9 }), 50), movedBy(chat(), -99)], {}, [X - 99, Y]],
-    [
-      'on the screen when its window has another name',
-      [movedBy(chat({ hwnd: 9, title: 'other' }), 500, -80)],
-      { method: 'fullscreen_anchor', findMethod: 'none' },
-      [X + 500, Y - 80],
-    ],
   ])('%s', async (_name, windows, result, point) => {
     const step = await record('doubleclick');
     openWindows(...windows);
     expect(await replay(step)).toMatchObject({ success: true, steps: [{ status: 'ok', ...result }] });
     expect(done()).toEqual([expect.objectContaining({ button: 'double', x: point[0], y: point[1] })]);
+  });
+
+  it('in a window of its program after a restart, and in no other', async () => {
+    const step = await record('click', SEND, { windowTitle: '聊天 - 微信' });
+    openWindows(movedBy(chat({ hwnd: 9, title: '工作 - 微信' }), 500, -80));
+    const { steps } = await replay(step);
+    expect(steps).toMatchObject([{ method: 'fullscreen_anchor', findMethod: 'none', absX: X + 500 }]);
+    openWindows(chat({ hwnd: 9, title: '工作 - QQ' }));
+    expect(await replay(step)).toMatchObject({ steps: [{ status: 'failed' }] });
+    expect(clicks()).toEqual([]);
   });
 
   it('further down, once it stands still', async () => {
@@ -105,9 +109,9 @@ describe('a click without a picture', () => {
     [
       { windowTitle: '聊天', windowHwnd: '0', relX: 1, relY: 2, windowRect },
       { method: 'relative', findMethod: 'hwnd' },
-      [101, 102],
+      [301, 202],
     ],
-    [{ element, absX: 1, absY: 2 }, { method: 'uia_element', findMethod: 'none' }, [X, Y]],
+    [{ element, absX: 1, absY: 2 }, { method: 'uia_element', findMethod: 'title' }, [X, Y]],
     [
       { element: { ...element!, name: '发送|' }, absX: 1, absY: 2, windowTitle: '跨屏', relX: 3, relY: 4 },
       { method: 'abs_fallback' },

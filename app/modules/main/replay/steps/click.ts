@@ -13,18 +13,11 @@ import {
   trayAnchorMatch,
 } from '../anchor';
 import { _fullScreenPhysRegion } from '../capture';
+import { checkPlace } from '../reach';
 import type { Anchor, FindMethod, Run, Step, StepKindHandler } from '../records';
 import { _replayDebugLog, isNumber, short } from '../shared';
-import { findElementByUIA, findWindow } from '../window';
-import {
-  cornerFor,
-  logMatch,
-  pointInAnchor,
-  pointInWindow,
-  recordedWindow,
-  searchDownwards,
-  wholeWindow,
-} from './places';
+import { type FoundWindow, findElementByUIA, findWindow } from '../window';
+import { cornerFor, logMatch, pointInAnchor, pointInWindow, searchDownwards, wholeWindow } from './places';
 
 const THRESHOLD = 0.85;
 const TRAY_THRESHOLD = 0.8;
@@ -44,7 +37,7 @@ interface Target {
   /** Nothing for an anchor that isn't there. */
   place: Place | null;
   findMethod: FindMethod;
-  window: WindowRect | null;
+  window: FoundWindow | null;
   /** How often the window was scrolled for it. */
   scrolled: number;
 }
@@ -66,6 +59,10 @@ export const click: StepKindHandler = async (step, run) => {
   }
   const { x: absX, y: absY, method } = place;
   const way = { absX, absY, method, findMethod };
+  // Beside the clock and at places that a person has set, whatever lies there is meant.
+  if (!step.tray && method !== 'absolute') {
+    await checkPlace(step, target.window, { x: absX, y: absY, isPicture: method === 'fullscreen_anchor' });
+  }
   const isDone = await physicalClick(absX, absY, step.action ?? undefined);
   return { result: isDone ? { status: 'ok', ...way } : { status: 'failed', reason: CLICK_REFUSED, ...way } };
 };
@@ -90,17 +87,8 @@ async function locate(step: Step, run: Run): Promise<Target> {
     return { place, ...withoutWindow };
   }
 
-  const { windowTitle, windowHwnd } = step;
-  const found = await findWindow(windowTitle, windowHwnd);
-  const findMethod = found ? (windowHwnd ? 'hwnd' : 'title') : 'none';
-  const recorded = recordedWindow(step);
-  if (recorded) {
-    const { left } = recorded;
-    _replayDebugLog(
-      `[DBG-COORD] hwnd无效(${left}为录制基准): findWindow.left=${found?.left ?? null} → 改用录制windowRect.left=${left}`,
-    );
-  }
-  const window = recorded ?? found;
+  const window = await findWindow(step);
+  const findMethod = window ? (step.windowHwnd ? 'hwnd' : 'title') : 'none';
   if (step.anchor?.searchRegion) return { findMethod, window, ...(await findAnchor(step, window, run)) };
   return { place: await placeWithoutAnchor(step, window, run), findMethod, window, scrolled: 0 };
 }
@@ -140,7 +128,7 @@ async function findInTray(step: Step, run: Run): Promise<Place | null> {
 
 async function findAnchor(
   step: Step,
-  window: WindowRect | null,
+  window: FoundWindow | null,
   run: Run,
 ): Promise<Pick<Target, 'place' | 'scrolled'>> {
   const searched = await searchedIn(step);
@@ -152,7 +140,7 @@ async function findAnchor(
 }
 
 /** First where it was recorded, then in the whole window, then further down in it. */
-async function findInWindow(step: Step, { png, anchor }: Searched, window: WindowRect, run: Run) {
+async function findInWindow(step: Step, { png, anchor }: Searched, window: FoundWindow, run: Run) {
   const threshold = anchor.threshold || THRESHOLD;
   const scale = _anchorScaleOf(step);
   const offset = pointInAnchor(anchor);

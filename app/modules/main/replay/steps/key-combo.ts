@@ -3,8 +3,11 @@ import { messageOf } from '../../../../common/error-text';
 import { sleep } from '../../../../common/sleep';
 import { inputLibrary, keyNamed } from '../../gui/input-library';
 import { physicalClick } from '../../gui/rpa_click';
+import { checkKeys, checkPlace } from '../reach';
 import type { StepKindHandler } from '../records';
 import { _replayDebugLog, isPositive } from '../shared';
+import { findWindow } from '../window';
+import { pointInWindow } from './places';
 
 const FOCUS_MS = 150;
 const HOLD_MS = 60;
@@ -17,7 +20,8 @@ const VALID_ROBOT_KEYS = new Set([
 
 const isValid = (key: string) => SINGLE_KEY.test(key) || VALID_ROBOT_KEYS.has(key);
 
-export const keyCombo: StepKindHandler = async ({ combo, absX, absY }, { step }) => {
+export const keyCombo: StepKindHandler = async (recorded, { step }) => {
+  const { combo, absX, absY } = recorded;
   const keys = String(combo ?? '')
     .split('+')
     .map(keyNamed)
@@ -30,10 +34,14 @@ export const keyCombo: StepKindHandler = async ({ combo, absX, absY }, { step })
   }
 
   // The window in front gets the keys, and a click brings it there.
+  const window = await findWindow(recorded);
   if (isPositive(absX) && isPositive(absY)) {
-    await physicalClick(absX, absY, 'left').catch(() => false);
+    const { x, y } = pointInWindow(recorded, window) ?? { x: absX, y: absY };
+    await checkPlace(recorded, window, { x, y });
+    await physicalClick(x, y, 'left').catch(() => false);
     await sleep(FOCUS_MS);
   }
+  await checkKeys(recorded, window);
   const failed = await press(keys);
   if (failed.length > 0) {
     _replayDebugLog(`[KEY_COMBO] 步${step} 失败键=${failed.join()} combo=${combo}`);

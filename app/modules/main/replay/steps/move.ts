@@ -3,6 +3,7 @@
 import type { WindowRect } from '../../../../common/recorded-script';
 import { physicalClick } from '../../gui/rpa_click';
 import { _anchorScaleOf, _getAnchorBase64, _setLastAnchorDiag, anchorMatch, type Point } from '../anchor';
+import { checkPlace } from '../reach';
 import type { Run, Step, StepKindHandler } from '../records';
 import { _replayDebugLog, short } from '../shared';
 import { canBeFound, findElementByUIA, findWindow } from '../window';
@@ -12,11 +13,12 @@ const THRESHOLD = 0.85;
 const REST_MS = 300;
 
 export const move: StepKindHandler = async (step, run) => {
-  const { windowTitle, windowHwnd, element, absX, absY } = step;
-  const window = await findWindow(windowTitle, windowHwnd);
+  const { element, absX, absY } = step;
+  const window = await findWindow(step);
   const { x, y } = (window && (await findAnchor(step, window, run))) ??
     pointInWindow(step, window) ??
     (canBeFound(element) ? await findElementByUIA(element, run.excludePids) : null) ?? { x: absX, y: absY };
+  await checkPlace(step, window, { x, y });
   await physicalClick(x, y, 'move');
   await run.pause(step.delayBefore ?? REST_MS);
   return { result: { status: 'ok', absX: x, absY: y, method: 'move' } };

@@ -1,9 +1,11 @@
 // Where a step's point lies now, and how its anchor is searched for while the window is scrolled.
 import type { Region, WindowRect } from '../../../../common/recorded-script';
 import { humanizedScroll, physicalClick } from '../../gui/rpa_click';
+import { checkPoint } from '../../gui/window-check';
 import { _getLastAnchorDiag, type AnchorMatch, type Point } from '../anchor';
 import type { Anchor, Run, Step } from '../records';
 import { _replayDebugLog, isNumber, isPositive, short } from '../shared';
+import type { FoundWindow } from '../window';
 
 /** For anchors that don't say how large they are. */
 const ANCHOR_SIZE = { width: 60, height: 30 };
@@ -17,7 +19,7 @@ const SCROLLED_MS = 500;
 
 /** Everything that it takes to look for something in a part of a window. */
 export interface Watched {
-  window: WindowRect;
+  window: FoundWindow;
   png: string;
   region: Region;
 }
@@ -28,15 +30,6 @@ export const wholeWindow = ({ left, top, right, bottom }: WindowRect): Region =>
   width: Math.max(1, right - left),
   height: Math.max(1, bottom - top),
 });
-
-/**
- * The window as it was recorded, for steps without a handle: their title may name several windows, and one that hasn't
- * moved is surely the right one.
- */
-export const recordedWindow = ({ windowHwnd, windowRect }: Step): WindowRect | null =>
-  ['', '0'].includes(String(windowHwnd ?? '')) && isNumber(windowRect?.left) && isNumber(windowRect.top)
-    ? windowRect
-    : null;
 
 /** How large the anchor is on the screen. */
 export const sizeOf = ({ width, height, physW, physH }: Omit<Anchor, 'base64'>) => ({
@@ -71,9 +64,14 @@ export function pointInWindow(step: Step, window: WindowRect | null) {
 }
 
 /** Puts the pointer into the window's middle and waits until the window gets the wheel. */
-export async function pointAtWindow({ left, top, right, bottom }: WindowRect, run: Run): Promise<void> {
-  await physicalClick(Math.round((left + right) / 2), Math.round((top + bottom) / 2), 'move');
+export async function pointAtWindow(
+  { left, top, right, bottom, window }: FoundWindow,
+  run: Run,
+): Promise<void> {
+  const [x, y] = [Math.round((left + right) / 2), Math.round((top + bottom) / 2)];
+  await physicalClick(x, y, 'move');
   await run.pause(HOVER_MS);
+  await checkPoint(window, x, y);
 }
 
 export const upTo50 = (value: unknown, usual: number) =>
@@ -85,7 +83,7 @@ export const upTo50 = (value: unknown, usual: number) =>
  */
 export async function searchDownwards<Found>(
   step: Step,
-  window: WindowRect,
+  window: FoundWindow,
   run: Run,
   look: (pass: number) => Promise<Found | null>,
 ): Promise<{ found: Found | null; passes: number }> {

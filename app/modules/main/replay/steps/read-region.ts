@@ -13,9 +13,10 @@ import {
   trayAnchorMatch,
 } from '../anchor';
 import { _captureRegion } from '../capture';
+import { checkPlace } from '../reach';
 import type { Outcome, Picture, Run, Step, StepKindHandler, TextEntry } from '../records';
 import { _replayDebugLog, isNumber, isPositive } from '../shared';
-import { findWindow } from '../window';
+import { type FoundWindow, findWindow } from '../window';
 import { asPicture, readPicture } from './picture';
 import { logMatch, pointInWindow, searchDownwards, wholeWindow } from './places';
 
@@ -58,20 +59,23 @@ function notLocated(step: Step): string {
 }
 
 async function locate(step: Step, run: Run): Promise<Located> {
-  const window = step.tray ? null : await findWindow(step.windowTitle, step.windowHwnd);
+  const window = step.tray ? null : await findWindow(step);
   const png = step.anchor?.searchRegion ? await _getAnchorBase64(step) : null;
   const found = png ? await locateByAnchor(step, png, window, run) : null;
   if (found) return found;
-  return isBesideAnchor(step)
-    ? { corner: null, road: 'anchor_not_found' }
-    : locateWithoutAnchor(step, window);
+  if (isBesideAnchor(step)) return { corner: null, road: 'anchor_not_found' };
+  const point = recordedPoint(step, window);
+  if (!point) return { corner: null, road: 'none' };
+  if (!step.tray) await checkPlace(step, window, point);
+  const { width, height } = anchorSize(step);
+  return { corner: { x: point.x - width / 2, y: point.y - height / 2 }, road: point.road };
 }
 
 /** Unlike a click this takes the first hit while scrolling, and the best of several places that look alike. */
 async function locateByAnchor(
   step: Step,
   png: string,
-  window: WindowRect | null,
+  window: FoundWindow | null,
   run: Run,
 ): Promise<Located | null> {
   const isBeside = isBesideAnchor(step);
@@ -101,14 +105,11 @@ async function locateByAnchor(
   return found;
 }
 
-/** The recorded point is the region's middle. */
-function locateWithoutAnchor(step: Step, window: WindowRect | null): Located {
+/** The region's middle. */
+function recordedPoint(step: Step, window: WindowRect | null) {
   const { absX, absY } = step;
   const recorded = isNumber(absX) && isNumber(absY) ? { x: absX, y: absY, road: 'abs_fallback' } : null;
-  const point = pointInWindow(step, window) ?? recorded;
-  if (!point) return { corner: null, road: 'none' };
-  const { width, height } = anchorSize(step);
-  return { corner: { x: point.x - width / 2, y: point.y - height / 2 }, road: point.road };
+  return pointInWindow(step, window) ?? recorded;
 }
 
 const anchorSize = ({ anchor }: Step) => ({

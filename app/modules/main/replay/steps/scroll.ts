@@ -1,6 +1,7 @@
 // The step that turns the wheel over its window.
 import { sleep } from '../../../../common/sleep';
 import { humanizedScroll, physicalClick } from '../../gui/rpa_click';
+import { checkPlace } from '../reach';
 import type { StepKindHandler } from '../records';
 import { isNumber, isPositive } from '../shared';
 import { findWindow } from '../window';
@@ -11,11 +12,12 @@ const SETTLE_MS = 120;
 
 export const scroll: StepKindHandler = async (step, run) => {
   const { scrollFindMax, scrollAmount, scrollAmtMin, scrollAmtMax, scrollGapMin, scrollGapMax } = step;
-  const window = await findWindow(step.windowTitle, step.windowHwnd);
+  const window = await findWindow(step);
   const { x, y } = pointInWindow(step, window) ?? { x: step.absX, y: step.absY };
   // Without a place the wheel turns wherever the pointer is.
   await physicalClick(x, y, 'move');
   await sleep(SETTLE_MS);
+  await checkPlace(step, window, { x, y });
   await humanizedScroll(step.scrollDir === 'up' ? 1 : -1, {
     times: isPositive(scrollFindMax) ? scrollFindMax : isNumber(scrollAmount) ? scrollAmount : 1,
     amtMin: isPositive(scrollAmtMin) ? scrollAmtMin : 1,

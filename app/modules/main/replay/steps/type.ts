@@ -2,17 +2,22 @@
 import { sleep } from '../../../../common/sleep';
 import { physicalClick } from '../../gui/rpa_click';
 import { injectText } from '../../gui/workspace_text_inject';
+import { checkKeys, checkPlace } from '../reach';
 import type { StepKindHandler } from '../records';
-import { canBeFound, findElementByUIA } from '../window';
+import { canBeFound, findElementByUIA, findWindow } from '../window';
 
 const FOCUS_MS = 200;
 
-export const type: StepKindHandler = async ({ element, text }, run) => {
+export const type: StepKindHandler = async (step, run) => {
+  const { element, text } = step;
+  const window = await findWindow(step);
   const box = canBeFound(element) ? await findElementByUIA(element, run.excludePids) : null;
   if (box) {
+    await checkPlace(step, window, box);
     await physicalClick(box.x, box.y, 'click').catch(() => false);
     await sleep(FOCUS_MS);
   }
+  await checkKeys(step, window);
   injectText(text);
   return { result: { status: 'ok', method: 'type' } };
 };

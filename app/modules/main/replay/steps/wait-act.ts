@@ -2,8 +2,10 @@
 import type { WaitAct, WindowRect } from '../../../../common/recorded-script';
 import { humanizedScroll, physicalClick } from '../../gui/rpa_click';
 import { anchorMatch, type Point, pictureOf } from '../anchor';
+import { checkPlace } from '../reach';
 import type { Run, Step } from '../records';
 import { isNumber, isPositive } from '../shared';
+import type { FoundWindow } from '../window';
 import { pointAtWindow, sizeOf, upTo50, wholeWindow } from './places';
 
 const NOTCHES = 5;
@@ -11,12 +13,14 @@ const THRESHOLD = 0.8;
 
 type Act<Type extends WaitAct['type']> = Partial<Extract<WaitAct, { type: Type }>>;
 
-export async function actMeanwhile(step: Step, window: WindowRect, run: Run): Promise<void> {
+export async function actMeanwhile(step: Step, window: FoundWindow, run: Run): Promise<void> {
   const act = step.waitAct;
   if (run.isCancelled() || act?.type === 'none') return;
   if (act?.type !== 'click' && act?.type !== 'anchor') return scrollOn(step, act ?? {}, window, run);
   const point = act.type === 'click' ? fixedPoint(act, window) : await findButton(act, window);
-  if (point) await physicalClick(point.x, point.y, act.action || 'click');
+  if (!point) return;
+  await checkPlace(step, window, point);
+  await physicalClick(point.x, point.y, act.action || 'click');
 }
 
 function fixedPoint({ relX, relY, absX, absY }: Act<'click'>, { left, top }: WindowRect): Point | null {
@@ -37,7 +41,7 @@ async function findButton(act: Act<'anchor'>, window: WindowRect): Promise<Point
 }
 
 /** What a person has set on the step goes before what was recorded with the action. */
-async function scrollOn(step: Step, act: Act<'scroll'>, window: WindowRect, run: Run): Promise<void> {
+async function scrollOn(step: Step, act: Act<'scroll'>, window: FoundWindow, run: Run): Promise<void> {
   await pointAtWindow(window, run);
   const notches = upTo50(step.scrollFindStep, isNumber(act.amount) ? act.amount : NOTCHES);
   const amtMin = upTo50(step.scrollAmtMin, notches);

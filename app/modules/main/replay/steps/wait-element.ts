@@ -9,12 +9,13 @@ import {
   anchorMatch,
   type Point,
 } from '../anchor';
+import { checkPlace } from '../reach';
 import type { Outcome, Run, Step, StepKindHandler } from '../records';
 import { _replayDebugLog, isNumber, short } from '../shared';
 import { findWindow } from '../window';
 import { CLICK_REFUSED } from './click';
 import { armWatch, notify } from './notify';
-import { pointInAnchor, recordedWindow, upTo50, type Watched } from './places';
+import { pointInAnchor, upTo50, type Watched } from './places';
 import { actMeanwhile } from './wait-act';
 
 const THRESHOLD = 0.8;
@@ -45,7 +46,7 @@ export const waitElement: StepKindHandler = async (step, run) => {
   const offset = pointInAnchor(step.anchor!);
   const point = { x: window.left + hit.match.x + offset.x, y: window.top + hit.match.y + offset.y };
   const seen = `(第${hit.look}次 score=${short(hit.match.score, 2)})`;
-  return isBatch ? notify(step, watched, point, seen, run) : act(step, point, seen, run);
+  return isBatch ? notify(step, watched, point, seen, run) : act(step, watched, point, seen, run);
 };
 
 type Missing = keyof typeof BROKEN_WATCH;
@@ -58,8 +59,7 @@ const BROKEN_WATCH = {
 };
 
 async function prepare(step: Step): Promise<Watched | Missing> {
-  const found = await findWindow(step.windowTitle, step.windowHwnd);
-  const window = recordedWindow(step) ?? found;
+  const window = await findWindow(step);
   if (!window) return '父窗口找不到';
   const png = await _getAnchorBase64(step);
   if (!png) return '目标元素图缺失';
@@ -114,7 +114,13 @@ function gapOf({ scrollGapMin, scrollGapMax }: Step): number {
   return shortest + Math.floor(Math.random() * (longest - shortest + 1));
 }
 
-async function act(step: Step, { x, y }: Point, seen: string, run: Run): Promise<Outcome> {
+async function act(
+  step: Step,
+  { window }: Watched,
+  { x, y }: Point,
+  seen: string,
+  run: Run,
+): Promise<Outcome> {
   const action = step.appearAct || 'click';
   const place = { absX: x, absY: y };
   const noted = `STEP ${run.step} wait_element 等到${seen}`;
@@ -123,6 +129,7 @@ async function act(step: Step, { x, y }: Point, seen: string, run: Run): Promise
     return { result: { status: 'ok', method: 'wait_element_found', ...place } };
   }
   _replayDebugLog(`${noted} → ${action} @ ${Math.round(x)},${Math.round(y)}`);
+  await checkPlace(step, window, { x, y });
   const isDone = await physicalClick(x, y, action);
   const method = `wait_element_${action}`;
   return isDone

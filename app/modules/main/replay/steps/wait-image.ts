@@ -32,6 +32,6 @@ export const waitImage: StepKindHandler = async (step, run) => {
 async function lookFor(png: string, region: Region, step: Step) {
   const scale = _anchorScaleOf(step);
   if (step.tray) return trayAnchorMatch(png, region, scale);
-  const window = await findWindow(step.windowTitle, step.windowHwnd);
+  const window = await findWindow(step);
   return window && anchorMatch(window, png, region, scale);
 }

@@ -1,0 +1,71 @@
+// Whether a step reaches the window that it was recorded in. What doesn't ends the replay: the next steps would go astray.
+import { measureForeground, type SeenWindow, windowUnder } from '../gui/measure-window';
+import { checkInput, checkPoint, visibleSpot } from '../gui/window-check';
+import { listWindows, toModelWindow } from '../gui/window-target';
+import { wakeWindow } from '../gui/window-wake';
+import type { Step } from './records';
+import { type FoundWindow, hasWindow, identify, titleOf } from './window';
+
+interface Target {
+  x?: number | null | undefined;
+  y?: number | null | undefined;
+  /** What is there looks like what was recorded. */
+  isPicture?: boolean;
+}
+
+/** A step that was recorded without a window goes wherever it was recorded. */
+export async function checkPlace(
+  step: Step,
+  found: FoundWindow | null,
+  { x, y, isPicture = false }: Target,
+): Promise<void> {
+  const [px, py] = [Number(x), Number(y)];
+  const window = found?.window ?? identify(step);
+  if (window) return checkPoint(window, px, py);
+  if (!hasWindow(step)) return;
+  const seen = await windowUnder(px, py);
+  if (!seen || !(isMenu(step, seen) || (isPicture && isOfProgram(step, seen)))) throw isGone(step);
+}
+
+/** The same for keys. */
+export async function checkKeys(step: Step, found: FoundWindow | null): Promise<void> {
+  const window = found?.window ?? identify(step);
+  if (window) return checkInput(window);
+  // The window that shows a menu keeps the keyboard.
+  if (titleOf(step)) throw isGone(step);
+  await leaveOwnWindow();
+}
+
+/**
+ * Menus and lists are new windows each time, and have no title. In old scripts they go by the name of an entry, and only
+ * their size tells.
+ */
+function isMenu(step: Step, { title, rect }: SeenWindow): boolean {
+  const { left = 0, top = 0, right, bottom } = step.windowRect ?? {};
+  const isAsLarge = right === left + rect.width && bottom === top + rect.height;
+  return !title && (!titleOf(step) || isAsLarge);
+}
+
+/** Behind the last dash, most titles name the program. */
+const programIn = (title: string) => / [-–—] ([^-–—]+)$/.exec(title)?.[1];
+
+/** Programs show another document or page after a restart. */
+function isOfProgram(step: Step, { title }: SeenWindow): boolean {
+  const program = programIn(titleOf(step));
+  return program !== undefined && program === programIn(title);
+}
+
+const isGone = ({ windowTitle }: Step) =>
+  new Error(`录制时的窗口「${windowTitle || '无标题'}」不在了，所以什么都没有做。先打开它，再重放。`);
+
+/** After a click on the button that starts a replay, the keys would go there: the window below is meant. */
+async function leaveOwnWindow(): Promise<void> {
+  const { hwnd, pid } = await measureForeground();
+  if (hwnd !== '0' && pid !== process.pid) return;
+  for (const window of listWindows()) {
+    const isOther = window.pid !== process.pid && window.title && !window.isMinimized;
+    if (!isOther || !(await visibleSpot(toModelWindow(window)))) continue;
+    wakeWindow({ hwnd: window.hwnd });
+    return;
+  }
+}
