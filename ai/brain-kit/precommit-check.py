@@ -2,7 +2,7 @@
 
 It judges what is staged, not what else lies in the folder:
 - by the assertions of the project, and by the user's own where VQR_USER_BRAIN names their folder;
-- while a task holds a lock, by the order of the work: a plan before the first change, changes only in declared files,
+- unless `--assertions` asks for these alone, and while a task holds a lock, by the order of the work: a plan before the first change, changes only in declared files,
   a line in the change log for each of them.
 
 A commit that breaks a rule is refused with the reasons. A fault of the gate itself refuses nothing.
@@ -26,13 +26,13 @@ SMALLEST_PLAN = 21
 LOCK_SECONDS = 2 * 60 * 60
 
 
-def main():
+def main(*options):
     if git("rev-parse", "--quiet", "--verify", "MERGE_HEAD", check=False):
         # It brings what others have committed already.
         verdicts = []
     else:
         batch = staged_changes()
-        verdicts = [*judge_assertions(batch), *judge_order(batch)]
+        verdicts = [*judge_assertions(batch), *([] if "--assertions" in options else judge_order(batch))]
     reasons = [reason for verdict in verdicts for reason in verdict]
     passed = sum(not verdict for verdict in verdicts)
     write_verdict("FAIL" if reasons else "PASS", passed, len(verdicts), reasons)
@@ -51,7 +51,9 @@ def git(*args, check=True, **options):
 
 def staged_changes():
     """Path to change. A renamed file counts under both names."""
-    raw = git("diff", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev").decode("utf-8", "replace")
+    form = ["--raw", "-z", "--no-renames", "--no-abbrev"]
+    # A project may lie below the top of its repository.
+    raw = git("diff", "--cached", "--relative", *form).decode("utf-8", "replace")
     fields = raw.split("\0")
     batch = {}
     for description, path in zip(fields[::2], fields[1::2]):
@@ -128,15 +130,36 @@ def parse_line(line):
     return None
 
 
+# What a fresh list of the user's holds to show how it is done.
+EXAMPLES = """
+- 改了 `.env` → 必须同步 `.env.example`
+- 改了 `package.json` → 必须同步 `README.md`
+- 改了 `src/**` → 必须同步 `CHANGELOG.md`
+- 新增 `src/**` → 必须同步 `package.json`
+- `.env` 禁止出现 `PRIVATE KEY`
+- `src/**.js` 禁止出现 `eval(`
+- `src/**.js` 禁止出现 `console.log(`
+""".split("\n")[1:-1]
+
+
+def without_examples(lines):
+    """As long as all of them stand there as they came, nobody has chosen them."""
+    return [line for line in lines if line not in EXAMPLES] if set(EXAMPLES) <= set(lines) else lines
+
+
+def lines_of(file):
+    return re.sub("<!--.*?-->", "", text_of(file), flags=re.S).split("\n")
+
+
 def assertions():
     folder = brain_entry("assertions")
     names = sorted(os.listdir(folder)) if os.path.isdir(folder) else []
     is_list = re.compile(r"(?!readme).*\.(md|txt)", re.I).fullmatch
     files = [os.path.join(folder, name) for name in names if is_list(name)]
+    lines = [line for file in files for line in lines_of(file)]
     user_folder = os.environ.get("VQR_USER_BRAIN", "").strip()
     if user_folder:
-        files.append(os.path.join(user_folder, "G-assertions.md"))
-    lines = [line for file in files for line in re.sub("<!--.*?-->", "", text_of(file), flags=re.S).split("\n")]
+        lines += without_examples(lines_of(os.path.join(user_folder, "G-assertions.md")))
     return [assertion for assertion in map(parse_line, lines) if assertion]
 
 
@@ -236,8 +259,7 @@ def lines_without_comments(path, text):
 def judge_order(batch):
     """Without a task at work the user commits, who needs no plan."""
     tasks = [(lock, record_of(ticket_file(lock))) for lock in live_locks()]
-    # A conversation that has declared no work yet may have a lock, too: it lists the files that the agent has created.
-    tasks = [(lock, ticket) for lock, ticket in tasks if not ticket or station(ticket, "1_lock").get("done")]
+    tasks = [(lock, ticket) for lock, ticket in tasks if not ticket or is_at_work(ticket)]
     changed = [path for path in batch if not is_record(path)]
     if not tasks or not changed:
         return []
@@ -247,6 +269,11 @@ def judge_order(batch):
     if not any(station(ticket, "8_changelog").get("skipped") for ticket in tickets):
         verdicts.append(judge_log(changed, first_day))
     return verdicts
+
+
+def is_at_work(ticket):
+    """Not once it has committed. One that has declared no work yet may have a lock, too, for files that it created."""
+    return bool(station(ticket, "1_lock").get("done")) and not ticket.get("_last_git_commit")
 
 
 def live_locks():
@@ -324,7 +351,7 @@ def logs_since(first_day, ending):
 
 if __name__ == "__main__":
     try:
-        code = main()
+        code = main(*sys.argv[1:])
     except Exception as error:
         print("[闸门] 检查自己出错，放行：{}".format(error or type(error).__name__))
         code = 0

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
+import { USER_GLOBAL_TPL } from '../../../app/modules/main/brain/templates/brain-templates';
 
 const GATE = join(import.meta.dirname, '../../../ai/brain-kit/precommit-check.py');
 const RULES = '.vqr/assertions/项目断言.md';
@@ -98,6 +99,18 @@ it("asks for the user's own rules only where their folder is named, and lets mer
   const own = { VQR_USER_BRAIN: join(root, 'brain') };
   expect(judge()).toEqual([]);
   expect(judge(own)).toEqual(['改了 a.ts，必须同步 b.ts']);
+  // Examples that nobody has touched refuse nothing.
+  const examples = USER_GLOBAL_TPL['G-assertions.md']!;
+  put('.env', 'PRIVATE KEY');
+  git('add', '.env');
+  put('brain/G-assertions.md', examples);
+  expect(judge(own)).toEqual([]);
+  put('brain/G-assertions.md', `${examples}- \`a.ts\` 禁止出现 \`1\``);
+  expect(judge(own)).toEqual(['a.ts 禁止出现 1']);
+  put('brain/G-assertions.md', examples.replace('`package.json`', '`package-lock.json`'));
+  expect(judge(own)).toEqual(['改了 .env，必须同步 .env.example', '.env 禁止出现 PRIVATE KEY']);
+  put('brain/G-assertions.md', '- 改了 `a.ts` → 必须同步 `b.ts`');
+
   git('commit', '-qm', 'x', '--no-verify');
   git('update-ref', 'MERGE_HEAD', 'HEAD');
   put('a.ts', '2');
@@ -110,8 +123,8 @@ const lock = (fields: object = {}) => ({
   locks: [{ task_id: 'c/1', files: ['SRC\\a.ts'], opened_at: time(30), heartbeat_at: time(1), ...fields }],
 });
 /** Of the task that holds the lock. */
-const putTicket = (steps: object) =>
-  put('.vqr/tickets/.ticket-c_1.json', { steps: { '1_lock': { done: true }, ...steps } });
+const putTicket = (steps: object, more: object = {}) =>
+  put('.vqr/tickets/.ticket-c_1.json', { steps: { '1_lock': { done: true }, ...steps }, ...more });
 const LOG = `开发文档/01-变更日志/变更日志-${today}.md`;
 const PLAN = `开发文档/01-变更日志/${today}.登录.3qa.md`;
 
@@ -156,6 +169,9 @@ it("judges the user's own commits by the assertions alone when nobody is at work
   // A chat about something else has created a file.
   put('.vqr/locks.json', lock());
   putTicket({ '1_lock': undefined });
+  expect(judge()).toEqual([]);
+  // It has committed, and goes on with the last stations.
+  putTicket({}, { _last_git_commit: { sha: 'a' } });
   expect(judge()).toEqual([]);
 });
 

@@ -1,7 +1,8 @@
 // Lays down what a project needs for coding tasks: the brain's files to be filled, the commit gate and the git hook that
 // runs it. What the user has is never overwritten, and no failure stops the conversation.
+import { spawnSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve, sep } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { findKitFile, inEveryRoot } from '../brain/kit';
@@ -113,7 +114,13 @@ function layGate(root: string, { created, skipped, errors }: Scaffolded): void {
 /** By this text the program knows a hook of its own. */
 const MARKER = 'VQR 编程模式 · 提交闸门';
 
-const HOOK = `#!/bin/sh
+/** In words of the shell; Git's own takes forward slashes on Windows, too. */
+function userBrainLine(): string {
+  const folder = chosenUserBrainDir()?.replaceAll(sep, '/').replaceAll("'", "'\\''");
+  return folder ? `\n# 你的全局断言（G-assertions.md）\nexport VQR_USER_BRAIN='${folder}'\n` : '';
+}
+
+const hookScript = () => `#!/bin/sh
 # 🍞 ${MARKER}（自动生成，请勿手改）
 # 检查脚本：${GATE}
 # 写入模块：pipeline-scaffold
@@ -121,7 +128,7 @@ const HOOK = `#!/bin/sh
 # 中文 Windows 的控制台不是 UTF-8：不设这一项，闸门一输出 emoji 就会报错。
 PYTHONIOENCODING=utf-8
 export PYTHONIOENCODING
-
+${userBrainLine()}
 if [ ! -f ${GATE} ]; then
   echo "[闸门] 找不到 ${GATE}，跳过检查（放行）"
   exit 0
@@ -139,6 +146,16 @@ echo "[闸门] 找不到 python，跳过检查（放行）"
 exit 0
 `;
 
+/** Other tools lead git to hooks of their own, and it runs no others then. */
+function usedHooks(root: string): string {
+  const args = ['-C', root, 'rev-parse', '--git-path', 'hooks'];
+  const { status, stdout } = spawnSync('git', args, { encoding: 'utf8', timeout: 5000, windowsHide: true });
+  return resolve(root, status === 0 ? stdout.trimEnd() : join('.git', 'hooks'));
+}
+
+const elsewhere = (hooks: string) =>
+  `这个项目的 Git 只运行 ${hooks} 里的钩子（core.hooksPath，常见于 husky），闸门没有生效。已另存为 .git/hooks/pre-commit.vqr —— 需要的话手动把里面的命令合并进去。`;
+
 export function installHook(root: string): HookResult {
   try {
     if (!existsSync(join(root, '.git'))) {
@@ -147,16 +164,21 @@ export function installHook(root: string): HookResult {
     const hooks = join(root, '.git', 'hooks');
     mkdirSync(hooks, { recursive: true });
     const file = join(hooks, 'pre-commit');
+    const used = usedHooks(root);
+    if (used !== hooks) {
+      replaceFileSync(`${file}.vqr`, hookScript());
+      return { ok: true, status: 'conflict', note: elsewhere(used) };
+    }
     if (!existsSync(file)) {
-      replaceFileSync(file, HOOK);
+      replaceFileSync(file, hookScript());
       attempt(() => chmodSync(file, 0o755));
       return { ok: true, status: 'installed' };
     }
     if (attempt(() => readFileSync(file, 'utf8'), '').includes(MARKER)) {
-      replaceFileSync(file, HOOK);
+      replaceFileSync(file, hookScript());
       return { ok: true, status: 'updated' };
     }
-    replaceFileSync(`${file}.vqr`, HOOK);
+    replaceFileSync(`${file}.vqr`, hookScript());
     return {
       ok: true,
       status: 'conflict',

@@ -46,8 +46,8 @@ async function run(params: Params = {}, ctx: Partial<ToolContext> = {}) {
   try {
     const { isRepo, problem = NO_REPOSITORY } = await findRepo(root);
     if (!isRepo) return fail(problem);
-    const { isCancelled } = ctx;
-    const result = await commit(root, { message, files: params.files, manual: false, isCancelled });
+    const options = { manual: false, asksGate: true, isCancelled: ctx.isCancelled };
+    const result = await commit(root, { message, files: params.files, ...options });
     if (!result.ok) return fail(`提交失败: ${result.error || '未知原因'}`);
 
     const sha = result.hash.slice(0, 8);

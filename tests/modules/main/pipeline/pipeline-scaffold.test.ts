@@ -127,16 +127,29 @@ it("never replaces the user's own hook", () => {
   expect(installHook(root)).toEqual({ ok: false, error: expect.stringMatching(/^装钩子失败: E/) });
 });
 
-onLinux('has git ask the gate before a commit', () => {
+onLinux('says so when git runs other hooks than those of the repository', () => {
+  git(['init']);
+  git(['config', 'core.hooksPath', '.husky/_']);
+  expect(installHook(root)).toMatchObject({
+    status: 'conflict',
+    note: expect.stringContaining(join(root, '.husky/_')),
+  });
+  expect(existsSync(join(root, '.git/hooks/pre-commit'))).toBe(false);
+});
+
+onLinux('has git ask the gate before a commit, by the user’s own rules, too', () => {
+  brain = join(root, "o'neil $HOME");
+  vi.stubEnv('VQR_USER_BRAIN', brain);
   git(['init']);
   scaffold(root);
+  vi.stubEnv('VQR_USER_BRAIN', '');
+  writeFileSync(join(brain, 'G-assertions.md'), '- `*.js` 禁止出现 `var `\n');
   writeFileSync(join(root, '.vqr/assertions/项目断言.md'), '- `*.js` 禁止出现 `eval(`\n');
-  writeFileSync(join(root, 'a.js'), 'eval("1")');
+  writeFileSync(join(root, 'a.js'), 'var a = eval("1")');
   git(['add', 'a.js']);
-  expect(git(['commit', '-m', 'x'])).toEqual({
-    ok: false,
-    output: expect.stringContaining('a.js 禁止出现 eval('),
-  });
+  const refused = git(['commit', '-m', 'x']);
+  expect(refused.ok).toBe(false);
+  for (const word of ['eval(', 'var ']) expect(refused.output).toContain(`a.js 禁止出现 ${word}`);
   writeFileSync(join(root, 'a.js'), '1');
   git(['add', 'a.js']);
   expect(git(['commit', '-m', 'x'])).toEqual({ ok: true, output: expect.stringContaining('[闸门] 通过') });

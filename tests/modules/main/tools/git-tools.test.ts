@@ -148,6 +148,26 @@ it('git_commit commits the named files or all and records it in the ticket', asy
   );
 });
 
+onLinux('git_commit holds to the assertions, of the files that it commits', async () => {
+  const { root, git, write } = makeRepository('app/old.js', 'app/.vqr/assertions/项目断言.md');
+  const project = join(root, 'app');
+  markDone(project, '7_selfcheck', '8_changelog');
+  const rules = '- `*.js` 禁止出现 `eval(`\n- 改了 `old.js` → 必须同步 `new.js`\n';
+  writeFileSync(join(project, '.vqr/assertions/项目断言.md'), rules);
+  writeFileSync(join(project, 'bad.js'), 'eval("1")');
+  write('app/good.js');
+  git('add', 'app/bad.js');
+  const commit = (...files: string[]) => call('git_commit', project, { message: '提交一下', files });
+  expect((await commit('bad.js')).error).toContain('bad.js 禁止出现 eval(');
+  expect(await commit('good.js')).toMatchObject({ success: true });
+  git('mv', 'app/old.js', 'app/moved.js');
+  expect((await commit('moved.js')).error).toContain('改了 old.js，必须同步 new.js');
+  expect((await commit()).error).toMatch(/^提交失败: \[闸门\] 提交被拦下，2 处不符/);
+
+  vi.stubEnv('PATH', `${putPrograms({ python: 'exit 1' })}:${process.env['PATH']}`);
+  expect(await commit()).toMatchObject({ success: true });
+});
+
 it('git_commit says so without a repository', async () => {
   const { root } = makeProject();
   markDone(root, '7_selfcheck', '8_changelog');

@@ -3,6 +3,7 @@
 
 import { nameAuthor } from './author';
 import { fromTop, isHash, isNew, status } from './brain-git';
+import { judgeCommit } from './judge-commit';
 import { makeCommit } from './make-commit';
 import { findRepo, inTurn } from './repository';
 import { excludeRunFiles } from './run-files';
@@ -39,6 +40,8 @@ export interface CommitOptions {
   namesFromTop?: boolean;
   /** False for a commit that didn't come from the console. */
   manual?: unknown;
+  /** The commit gate has a say in it, though the repository's hooks have none. */
+  asksGate?: boolean;
   /** Asked last before the commit: staging a large project takes its time. */
   isCancelled?(): boolean;
 }
@@ -52,7 +55,7 @@ export interface Committed {
 /** The repository's hooks are skipped. */
 export const commit = (
   root: string,
-  { message, files, namesFromTop, manual, isCancelled }: CommitOptions = {},
+  { message, files, namesFromTop, manual, asksGate, isCancelled }: CommitOptions = {},
 ) =>
   change<Committed | Failure>(root, async git => {
     const text = String(message ?? '').trim();
@@ -66,10 +69,15 @@ export const commit = (
     const changes = await git('status', '--porcelain');
     if (changes.ok && !changes.out) return fail('没有可提交的改动（工作区是干净的）');
 
+    const isPartial = paths.length > 0 && !(await isMerging(git));
+    const parts = isPartial ? [...paths, ...(await oldNames(git, paths))] : [];
+    const refusal = asksGate ? await judgeCommit(root, parts) : '';
+    if (refusal) return fail(refusal);
+
     await nameAuthor(git);
     if (isCancelled?.()) return fail('已取消');
     const subject = manual === false ? text : `[手动] ${text}`;
-    const run = await makeCommit(git, () => commitStaged(root, git, subject, paths));
+    const run = await makeCommit(git, () => commitStaged(root, git, subject, parts));
     if (!run.ok) return fail(`提交失败：${wordsOf(run)}`);
     const { out: statistics } = await git('show', '--stat', '--oneline', '--format=', 'HEAD');
     const committed = statistics.split('\n').filter(line => line.trim()).length;
@@ -90,16 +98,16 @@ async function stage(git: Git, paths: string[]): Promise<string> {
   return '';
 }
 
-/** With paths, whatever else is staged stays so. Git can't commit a merge in parts. */
-async function commitStaged(root: string, git: Git, subject: string, paths: string[]): Promise<GitRun> {
+/** With parts, whatever else is staged stays so. */
+async function commitStaged(root: string, git: Git, subject: string, parts: string[]): Promise<GitRun> {
   const args = ['commit', '-m', subject, '--no-verify'];
-  if (paths.length === 0 || (await isMerging(git))) return git(...args);
-  const parts = [...paths, ...(await oldNames(git, paths))];
+  if (parts.length === 0) return git(...args);
   // They may be more than a command line holds.
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   return runGit(root, [...args, ...fromInput], { ...WRITE, input: parts.join('\0') });
 }
 
+/** Git can't commit a merge in parts. */
 async function isMerging(git: Git): Promise<boolean> {
   const heads = ['MERGE_HEAD', 'CHERRY_PICK_HEAD'].map(head => git('rev-parse', '--quiet', '--verify', head));
   return (await Promise.all(heads)).some(({ ok }) => ok);

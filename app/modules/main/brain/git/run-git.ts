@@ -15,6 +15,8 @@ export interface GitOptions {
   program?: string;
   timeoutMs: number;
   input?: string;
+  /** The index file, in place of the repository's own. */
+  index?: string;
   /** More output than this ends the run, and what has come until then counts. */
   maxBytes?: number;
 }
@@ -23,7 +25,7 @@ export interface GitOptions {
 const SETTINGS = ['core.quotepath=false', 'i18n.logOutputEncoding=UTF-8', 'i18n.commitEncoding=UTF-8'];
 
 export async function runGit(root: string, args: readonly string[], options: GitOptions): Promise<GitRun> {
-  const { program = 'git', maxBytes, ...limits } = options;
+  const { program = 'git', maxBytes, index, ...limits } = options;
   const settings = SETTINGS.flatMap(setting => ['-c', setting]);
   const run = await runChild(program, ['-C', root, ...settings, ...args], {
     ...limits,
@@ -31,7 +33,7 @@ export async function runGit(root: string, args: readonly string[], options: Git
     stopWhenFull: maxBytes !== undefined,
     utf8: true,
     // Some answers are told by git's words: they come in English.
-    env: { ...process.env, LANGUAGE: 'en' },
+    env: { ...process.env, LANGUAGE: 'en', ...(index && { GIT_INDEX_FILE: index }) },
   });
   if (run.exceeded === 'time' && LOCKING.includes(args[0]!)) await unlock(root, program);
   const failure = run.exceeded === 'output' ? '' : failureOf(run);
