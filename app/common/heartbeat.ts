@@ -24,3 +24,19 @@ export function stepsOf(tool: string, ctx?: Partial<ToolContext>) {
     ctx?.progress?.(heartbeat(tool, note()));
   };
 }
+
+const CANCEL_TEST_MS = 250;
+
+/** For work that waits for others: a cancel, or giving the step up, aborts it within moments. */
+export async function abortable<Result>(
+  ctx: Partial<ToolContext> | undefined,
+  work: (ending: AbortController) => Promise<Result>,
+): Promise<Result> {
+  const ending = new AbortController();
+  const watch = setInterval(() => ctx?.isCancelled?.() && ending.abort(new Error('已取消')), CANCEL_TEST_MS);
+  try {
+    return await work(ending);
+  } finally {
+    clearInterval(watch);
+  }
+}

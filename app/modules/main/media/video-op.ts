@@ -1,5 +1,5 @@
 // Has the Python bridge work on media for a tool.
-import { heartbeat } from '../../../common/heartbeat';
+import { abortable, heartbeat } from '../../../common/heartbeat';
 import type { ToolContext } from '../../../common/tool-types';
 import { send } from '../processes/py_bridge';
 
@@ -13,7 +13,6 @@ export interface VideoOpReply {
   [member: string]: unknown;
 }
 
-const CANCEL_TEST_MS = 250;
 const HEARTBEAT_MS = 60_000;
 
 /** A cancel ends this operation and no other. With a `tool` named, the step is kept alive while it works. */
@@ -23,15 +22,12 @@ export async function runVideoOp(
   ctx?: Partial<ToolContext>,
   tool?: string,
 ): Promise<VideoOpReply | undefined> {
-  const stop = new AbortController();
-  const timers = [
-    setInterval(() => ctx?.isCancelled?.() && stop.abort(new Error('已取消')), CANCEL_TEST_MS),
-    setInterval(() => tool && ctx?.progress?.(heartbeat(tool, '媒体处理仍在进行')), HEARTBEAT_MS),
-  ];
+  const beat = setInterval(() => tool && ctx?.progress?.(heartbeat(tool, '媒体处理仍在进行')), HEARTBEAT_MS);
   try {
-    return (await send('video_op', args, timeoutMs, stop.signal)) as VideoOpReply | undefined;
+    const reply = await abortable(ctx, ({ signal }) => send('video_op', args, timeoutMs, signal));
+    return reply as VideoOpReply | undefined;
   } finally {
-    timers.forEach(clearInterval);
+    clearInterval(beat);
   }
 }
 

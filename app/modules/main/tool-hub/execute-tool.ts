@@ -113,6 +113,7 @@ async function runStep({ instruction, execution, ctx, log }: Run, step?: ToolSte
     return { ...entry, success: false, code: OUTCOME_CODE.CANCELLED, error: CANCELLED_TEXT };
   }
   const start = Date.now();
+  let isGivenUp = false;
   const logLine = (kind: string, rest: string) =>
     log(`[TOOL] ${kind} t=${Date.now()} step=${step_id} tool=${tool} ${rest}`);
   try {
@@ -128,7 +129,8 @@ async function runStep({ instruction, execution, ctx, log }: Run, step?: ToolSte
       return { ...entry, ...refusal };
     }
 
-    const run = () => executeTool(tool, params, { ...ctx, step_id });
+    const isCancelled = () => isGivenUp || ctx.isCancelled();
+    const run = () => executeTool(tool, params, { ...ctx, step_id, isCancelled });
     const result = (await watched(run, tool, execution)) as { success?: unknown } | undefined;
     const ok = result?.success !== false;
     const ms = Date.now() - start;
@@ -138,6 +140,7 @@ async function runStep({ instruction, execution, ctx, log }: Run, step?: ToolSte
     // Spreading both into a new record takes Node a hundred times as long.
     return Object.assign(entry, result);
   } catch (failure) {
+    isGivenUp = true;
     const code = codeOf(failure, execution);
     const error = code === OUTCOME_CODE.CANCELLED ? CANCELLED_TEXT : messageOf(failure, '');
     ctx.progress({ tool, phase: 'error', error, code, ms: Date.now() - start });
@@ -171,7 +174,7 @@ const callOf = (
 
 class IdleBreak extends Error {}
 
-/** Waits for the run until it ends, the user cancels or it falls silent; in the last case it may go on unseen. */
+/** Waits for the run until it ends, the user cancels or it falls silent; in the last case it may go on unseen until it asks. */
 async function watched(run: () => Promise<unknown>, tool: string, execution: Execution): Promise<unknown> {
   let watchdog: NodeJS.Timeout | undefined;
   const broken = new Promise<never>((_resolve, reject) => {

@@ -1,4 +1,5 @@
 // The tool that shows the vision model a picture from a file or from the web.
+import { abortable } from '../../../common/heartbeat';
 import { MAX_PICTURE_BYTES, pictureForModel, readPicture, tooLarge } from '../media/picture-for-model';
 import { placeForReading } from '../permissions/resolve-write-path';
 import { defineTool } from './tool-sdk';
@@ -29,7 +30,7 @@ export default defineTool({
   },
   async run({ path, url }, ctx) {
     if (url) {
-      const bytes = await download(new URL(url), ctx?.workspaceDir);
+      const bytes = await abortable(ctx, ending => download(new URL(url), ending, ctx?.workspaceDir));
       const picture = await pictureForModel(bytes, url, ctx?.workspaceDir);
       return { success: true, ...picture, size: bytes.length };
     }
@@ -52,9 +53,8 @@ async function sizeOf(bytes: Buffer): Promise<{ width: number; height: number }>
   }
 }
 
-async function download(address: URL, folder?: string): Promise<Buffer> {
+async function download(address: URL, ending: AbortController, folder?: string): Promise<Buffer> {
   if (!/^https?:$/.test(address.protocol)) throw new Error(`只支持 http 和 https 网址：${address.protocol}`);
-  const ending = new AbortController();
   const silence = setTimeout(() => ending.abort(new Error('图片下载超时（15 秒没有收到数据）')), SILENCE_MS);
   try {
     const response = await fetch(address, { signal: ending.signal });

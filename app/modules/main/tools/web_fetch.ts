@@ -1,8 +1,10 @@
 // The tool that fetches one web address as text. A redirect to another host is only reported: nobody may lead the tool
 // from a public address into the user's own network.
+import type { RequestOptions } from 'node:https';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { bodyOf, getReply, redirectOf } from '../../../common/get-reply';
+import { abortable } from '../../../common/heartbeat';
 import { onThread } from '../../../common/on-thread';
 import { downloadOf, HEAD_BYTES, kindOfBinary, refusalOf } from '../media/not-text';
 import { BROWSER_NAME } from '../web/browser-name';
@@ -50,7 +52,9 @@ export default defineTool({
       visited.add(address);
       let reply: Reply;
       try {
-        reply = await fetchOnce(address, allowInsecure === true, ctx?.workspaceDir);
+        reply = await abortable(ctx, ({ signal }) =>
+          fetchOnce(address, { rejectUnauthorized: allowInsecure !== true, signal }, ctx?.workspaceDir),
+        );
       } catch (error) {
         if (address === url) throw error;
         tell('done', { url });
@@ -107,10 +111,10 @@ interface Reply {
   body: Buffer;
 }
 
-async function fetchOnce(url: string, allowInsecure: boolean, folder?: string): Promise<Reply> {
+async function fetchOnce(url: string, more: RequestOptions, folder?: string): Promise<Reply> {
   const address = attempt(() => new URL(url));
   if (!address) throw new Error(`网址格式不正确: ${url}`);
-  const options = { headers: HEADERS, timeout: SILENCE_MS, rejectUnauthorized: !allowInsecure };
+  const options = { headers: HEADERS, timeout: SILENCE_MS, ...more };
   const reply = await getReply(address, options, `请求超时（${SILENCE_MS / 1000}秒）`);
   const pieces: Buffer[] = [];
   let size = 0;

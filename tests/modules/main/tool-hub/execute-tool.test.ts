@@ -216,7 +216,11 @@ describe('the pipeline gate', () => {
 
 describe('the watchdog', () => {
   it('gives up a silent step, not one that gives signs of life', async () => {
-    addTool('hang', never);
+    let isHangCancelled: unknown;
+    addTool('hang', (_params, ctx) => {
+      isHangCancelled = ctx.isCancelled;
+      return never();
+    });
     addTool('busy', async (_params, ctx) => {
       for (let i = 0; i < 4; i += 1) {
         await new Promise(resolve => setTimeout(resolve, 170_000));
@@ -233,6 +237,7 @@ describe('the watchdog', () => {
       { success: false, code: 'TIMEOUT', error: '工具活性中断（hang 超过 180 秒无任何信号，疑似卡死）' },
       { success: true },
     ]);
+    expect((isHangCancelled as () => boolean)()).toBe(true);
     expect(vi.getTimerCount()).toBe(0);
   });
 

@@ -151,6 +151,19 @@ describe('web_fetch', () => {
     expect(refused.summary).toMatch(/^执行失败：响应过大（超过 5MB）——请用 pwsh 下载/);
   });
 
+  it.each(['web_fetch', 'image'])('%s loads no further once nobody waits for it', async tool => {
+    let isGivenUp = false;
+    const ended = new Promise(resolve => {
+      answers['/endless'] = reply => {
+        reply.on('close', resolve).write('a');
+        isGivenUp = true;
+      };
+    });
+    const ctx = { isCancelled: () => isGivenUp };
+    expect(await executeTool(tool, { url: `${site}/endless` }, ctx)).toMatchObject({ success: false });
+    await ended;
+  });
+
   it('follows redirects on the same host, five at most and none twice', async () => {
     for (let hop = 0; hop < 7; hop++) answers[`/${hop}`] = redirect(`${hop + 1}`);
     answers['/7'] = send('end');
