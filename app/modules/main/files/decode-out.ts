@@ -125,7 +125,7 @@ export const decodeCut = (bytes: Buffer): string => createOutputDecoder().write(
 /** How many bytes at the end begin a UTF-8 character that goes on after them. */
 export function openUtf8Length(bytes: Buffer): number {
   for (let length = 1; length <= Math.min(3, bytes.length); length++) {
-    const byte = bytes[bytes.length - length];
+    const byte = bytes[bytes.length - length]!;
     if (byte < 0x80) return 0;
     if (byte < 0xc0) continue;
     const whole = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : 2;
@@ -137,6 +137,6 @@ export function openUtf8Length(bytes: Buffer): number {
 /** In code page 936 any byte below 81 ends a character, so an odd run of higher ones ends in a first half. */
 function openGbkLength(bytes: Buffer): number {
   let high = 0;
-  while (high < bytes.length && bytes[bytes.length - 1 - high] > 0x80) high++;
+  while (high < bytes.length && bytes[bytes.length - 1 - high]! > 0x80) high++;
   return high % 2;
 }

@@ -135,7 +135,7 @@ function fitted(picture: Sharp, width: number, height: number): Sharp {
 async function smallest(picture: Sharp, format: 'webp' | 'jpeg') {
   const encode = (quality: number) =>
     picture.clone().toFormat(format, { quality }).toBuffer({ resolveWithObject: true });
-  let best = await encode(ENC_QUALITIES[0]);
+  let best = await encode(ENC_QUALITIES[0]!);
   for (const quality of ENC_QUALITIES.slice(1)) {
     if (best.data.length <= ENC_MAX_BYTES) break;
     const next = await encode(quality);

@@ -56,7 +56,7 @@ export function createPathGuard({ platform, env, exists, run }: GuardedHost) {
   const readMachinePath = () => {
     const { status, stdout } = run(inSystem('System32', 'reg.exe'), ['query', MACHINE_KEY, '/v', 'Path']);
     const value = /Path[ \t]+REG_(?:EXPAND_)?SZ[ \t]+(.*)/i.exec(stdout);
-    return status === 0 && value ? value[1].trim() : '';
+    return status === 0 && value ? value[1]!.trim() : '';
   };
 
   /** A variable that is not set keeps its percent signs. */

@@ -15,7 +15,7 @@ export async function runScript({ path, type, args }: ScriptRunRequest): Promise
   if (UNQUOTABLE.test(path)) {
     return { success: false, stdout: '', stderr: '', error: `脚本路径含有非法字符: ${path}` };
   }
-  const kind = !type || type === 'auto' ? /\.([^.]*)$/.exec(path)?.[1].toLowerCase() : type;
+  const kind = !type || type === 'auto' ? /\.([^.]*)$/.exec(path)?.[1]?.toLowerCase() : type;
   const launcher = LAUNCHERS.get(kind ?? '') ?? '';
   const run = await runChild(`${launcher}"${path}"${args ? ` ${args}` : ''}`, [], {
     shell: true,

@@ -42,7 +42,7 @@ export function createCollector() {
       filled += piece.copy(block, filled);
       pieces[pieces.length - 1] = block.subarray(0, filled);
       kept += piece.length;
-      while (end.length > 0 && kept - end[0].length >= _MAXBUF) {
+      while (end.length > 0 && kept - end[0]!.length >= _MAXBUF) {
         const { length } = end.shift()!;
         kept -= length;
         missing += length;

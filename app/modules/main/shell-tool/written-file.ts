@@ -15,7 +15,9 @@ const MOVES = /^(?:move-item|move|mi|mv|rename-item|rename|rni|ren)$/;
 
 /** The text file that the command claims to write, when it is missing or empty; else an empty text. */
 export function _fakeSuccessWriteTarget(command: string, cwd: string): string {
-  const targets = [...command.matchAll(TARGETS)].map(([, written, redirected]) => written ?? redirected);
+  const targets = [...command.matchAll(TARGETS)].map(
+    ([, written, redirected]) => written ?? redirected ?? '',
+  );
   const actions = targets.length > 0 && ifReadable(() => readActions(command, 'powershell', cwd));
   if (!actions) return '';
   const { written, deleted, calls } = actions;

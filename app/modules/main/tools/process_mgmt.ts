@@ -126,7 +126,7 @@ async function tasklist(filter: string[], timeoutMs: number): Promise<string[]> 
 }
 
 function entryOf(line: string): ProcessEntry | undefined {
-  const [name, pid] = line.split('","');
+  const [name = '', pid] = line.split('","');
   if (pid === undefined) return undefined;
   return { name: name.replace(/^"/, ''), pid: Number.parseInt(pid.replaceAll('"', ''), 10) };
 }

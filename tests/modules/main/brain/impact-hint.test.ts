@@ -68,7 +68,7 @@ it('asks only about code inside the workspace, and survives a failing scan', () 
     ['/ws', '/ws/a.md'],
     ['/ws', '/other/a.ts'],
     ['/ws/a.ts', '/ws/a.ts'],
-  ]) {
+  ] as const) {
     expect(buildHint(root, file)).toBe('');
   }
   expect(scan).not.toHaveBeenCalled();

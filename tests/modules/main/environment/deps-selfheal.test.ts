@@ -135,7 +135,7 @@ it('passes sources that lie, break off or have another build, and goes on with t
 
 it('installs nothing whose content is damaged or that nobody has signed', async () => {
   const damaged = Buffer.from(files[FFMPEG]!);
-  damaged[damaged.length / 2] ^= 1;
+  damaged[damaged.length / 2]! ^= 1;
   server.files[FFMPEG] = damaged;
   server.files['ffmpeg-release-essentials.zip'] = 404;
   expect(await heal.installOneDep('ffmpeg')).toMatchObject({ error: '下载失败(服务端返回 HTTP 404)' });

@@ -29,7 +29,7 @@ it.each([
     [30_000, 45_000],
     [all.length, Number.POSITIVE_INFINITY],
     [all.length + 1, all.length + 2],
-  ]) {
+  ] as const) {
     expect(await readLines(file, first, last)).toEqual({
       text: all.slice(first - 1, last).join('\n'),
       encoding: whole.encoding,

@@ -79,9 +79,8 @@ describe('encodeForModel', () => {
   it('steps the quality down until the picture fits', async () => {
     const noise = sharp(randomBytes(1600 * 1200 * 3), { raw: { width: 1600, height: 1200, channels: 3 } });
     const bytes = await noise.png().toBuffer();
-    const [fine, coarse] = await Promise.all(
-      [75, 60].map(quality => sharp(bytes).jpeg({ quality }).toBuffer()),
-    );
+    const at = (quality: number) => sharp(bytes).jpeg({ quality }).toBuffer();
+    const [fine, coarse] = await Promise.all([at(75), at(60)]);
     expect(fine.length).toBeGreaterThan(1024 * 1024);
     expect((await encodeForModel(bytes))?.base64).toBe(coarse.toString('base64'));
   });

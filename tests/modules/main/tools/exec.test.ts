@@ -78,8 +78,8 @@ describe('a foreground command', () => {
     const result = await run({
       command: 'echo begin; yes 一二三四五六七八九十 | head -c 20000000; echo end; echo error >&2',
     });
-    const [pointer, ...tail] = result.stdout.split('\n');
-    const file = /开头和结尾已落盘，中间太长没有保留\*\*：(.*?)，/.exec(pointer)![1];
+    const [pointer = '', ...tail] = result.stdout.split('\n');
+    const file = /开头和结尾已落盘，中间太长没有保留\*\*：(.*?)，/.exec(pointer)![1]!;
     const text = readFileSync(file, 'utf8');
     rmSync(file);
     const missing = Number(/\n…（中间 (\d+) 字节太多，没有保留）…\n/.exec(text)?.[1]);

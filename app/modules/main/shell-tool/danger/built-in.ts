@@ -12,7 +12,7 @@ export function withoutAssignments(words: readonly Word[], scope: Scope): Word[]
 }
 
 function assigns({ text, isKnown }: Word, scope: Scope): boolean {
-  const [, variable, value] = /^(\w+)=(.*)$/s.exec(text) ?? [];
+  const [, variable, value = ''] = /^(\w+)=(.*)$/s.exec(text) ?? [];
   if (variable) setVariable(scope, variable, isKnown ? known(value) : unknown(`$${variable}`));
   return variable !== undefined;
 }
@@ -27,7 +27,7 @@ const goes: BuiltIn = (words, scope) => {
   const before = scope.folders;
   goTo({ texts: [text], isKnown: places.every(({ isKnown }) => isKnown) }, scope);
   const changesDrive = scope.shell !== 'cmd' || words.some(word => /^\/d$/i.test(word.text));
-  if (!changesDrive && before && driveOf(before[0]) !== driveOf(scope.folders?.[0] ?? '')) {
+  if (!changesDrive && before && driveOf(before[0] ?? '') !== driveOf(scope.folders?.[0] ?? '')) {
     scope.folders = before;
     scope.foldersAfterSuccess = before;
   }

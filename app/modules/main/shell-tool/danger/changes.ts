@@ -53,7 +53,7 @@ const SCRIPTS: Record<string, Shell> = { bat: 'cmd', cmd: 'cmd', ps1: 'powershel
 
 /** A script counts for what it does in known places: whatever it is given later stays open. */
 function judgeScript(file: string, content: string, scope: Scope): void {
-  const shell = SCRIPTS[/\.(\w+)$/.exec(file)?.[1].toLowerCase() ?? ''];
+  const shell = SCRIPTS[/\.(\w+)$/.exec(file)?.[1]?.toLowerCase() ?? ''];
   if (!shell) return;
   const actions = judgeApart(content, shell, scope);
   const isSure = ({ isKnown, isRelative }: { isKnown: boolean; isRelative: boolean }) =>
@@ -78,7 +78,7 @@ const QUOTED = /(["'`])((?:\\.|(?!\1)[^\\])*)\1/gs;
 
 /** Of the commands that code of another language may run, only what is refused everywhere counts. */
 export function judgeCode(code: string, scope: Scope): void {
-  for (const [, , text] of code.matchAll(QUOTED)) {
+  for (const [, , text = ''] of code.matchAll(QUOTED)) {
     const { calls, deleted } = judgeApart(text.replaceAll('\\\\', '\\'), 'cmd', scope);
     // Without a switch it is more likely a sentence.
     scope.line.actions.calls.push(...calls.filter(({ words }) => words.some(word => /^[-/]/.test(word))));

@@ -90,7 +90,7 @@ function rulesOf(row: string): Pick<Cmdlet, 'positions' | 'parameters'> {
       kind = word;
       continue;
     }
-    const [name, role] = word.split(':');
+    const [name = '', role] = word.split(':');
     const rule: ParameterRule = { name, role: role as Role, ...(kind === '?' && { isSwitch: true }) };
     parameters.push(rule);
     if (!kind) positions.push(rule);
@@ -102,7 +102,7 @@ const CMDLETS = new Map(
   Object.entries(ROWS).flatMap(([names, row]) => {
     const { positions, parameters } = rulesOf(row);
     const all = names.split(' ');
-    const cmdlet: Cmdlet = { name: all[0], positions, parameters: [...parameters, ...commonRules] };
+    const cmdlet: Cmdlet = { name: all[0]!, positions, parameters: [...parameters, ...commonRules] };
     return all.map(name => [name, cmdlet] as const);
   }),
 );
@@ -134,13 +134,13 @@ export function bind(cmdlet: Cmdlet, args: readonly Given[]): Bound {
   };
   const unnamed: Value[] = [];
   for (let at = 0; at < args.length; at++) {
-    const { parameter, value } = args[at];
+    const { parameter, value } = args[at]!;
     const rule = parameter ? ruleFor(cmdlet, parameter) : undefined;
     if (!parameter) unnamed.push(value!);
     else if (value) give(rule ?? { name: parameter.toLowerCase() }, value);
-    else if (rule && !rule.isSwitch && args[at + 1]?.value && !args[at + 1].parameter) {
+    else if (rule && !rule.isSwitch && args[at + 1]?.value && !args[at + 1]!.parameter) {
       at += 1;
-      give(rule, args[at].value!);
+      give(rule, args[at]!.value!);
     } else give(rule ?? { name: parameter.toLowerCase() }, known('true'));
   }
   const isLiteral = ['literalpath', 'pspath', 'lp'].some(name => bound.values.has(name));

@@ -30,9 +30,9 @@ const PLAIN: Record<string, Value | undefined> = {
 const PATHS: Record<string, (given: readonly Value[]) => Value> = {
   'io.path::combine': given => pathOf(given, ''),
   'io.path::join': given => pathOf(given, ''),
-  'io.path::getfullpath': ([path]) => path,
-  'io.path::changeextension': ([path]) => path,
-  'io.path::getdirectoryname': ([path]) => pathOf([path, known('..')], ''),
+  'io.path::getfullpath': ([path = UNKNOWN]) => path,
+  'io.path::changeextension': ([path = UNKNOWN]) => path,
+  'io.path::getdirectoryname': ([path = UNKNOWN]) => pathOf([path, known('..')], ''),
   'io.path::getfilename': () => SOME_NAME,
   'io.path::getfilenamewithoutextension': () => SOME_NAME,
   'io.path::getextension': () => SOME_NAME,

@@ -2,7 +2,7 @@
 import { win32 } from 'node:path';
 import { innerScope, type Scope, setVariable, valueOfVariable } from './scope';
 import type { Expression } from './syntax-tree';
-import { type Fields, known, NUMBER, SOME_NAME, union, unknown, type Value } from './value';
+import { type Fields, known, NUMBER, SOME_NAME, textOf, union, unknown, type Value } from './value';
 
 export function evaluate(expression: Expression, scope: Scope): Value {
   const { written } = expression;
@@ -27,7 +27,7 @@ export function evaluate(expression: Expression, scope: Scope): Value {
       return { ...unknown(written), block: expression.block };
     case 'table': {
       const fields = expression.entries.map(([key, value]) => {
-        const [name] = evaluate(key, scope).texts;
+        const name = textOf(evaluate(key, scope));
         return [name.toLowerCase(), scope.line.run(value, scope)] as const;
       });
       return { ...unknown(written), fields: new Map(fields) };
@@ -65,7 +65,7 @@ function together(pieces: readonly Value[], written: string): Value {
     for (const piece of pieces) {
       const next = piece.texts.length > 0 ? piece.texts : [''];
       texts = texts.flatMap(text => next.map(each => text + each));
-      if (texts.length > MOST_TOGETHER || texts[0].length > 100_000) return unknown(written);
+      if (texts.length > MOST_TOGETHER || texts[0]!.length > 100_000) return unknown(written);
     }
     return known(...texts);
   }
@@ -92,7 +92,7 @@ function memberOf(
   scope: Scope,
 ): Value {
   const owner = evaluate(of, scope);
-  const [member] = evaluate(name, scope).texts;
+  const member = textOf(evaluate(name, scope));
   const values = given?.map(value => evaluate(value, scope));
   const field = owner.fields?.get(member.toLowerCase());
   if (field && !values) return field;
@@ -208,12 +208,16 @@ function piecesOf(value: Value, separator: Value | undefined, written: string): 
 }
 
 /** `'img{0:D3}.png' -f $i` */
-function formatted({ texts: [pattern], isKnown }: Value, given: readonly Value[], written: string): Value {
+function formatted(
+  { texts: [pattern = ''], isKnown }: Value,
+  given: readonly Value[],
+  written: string,
+): Value {
   if (!isKnown) return unknown(written);
   const texts = pattern.split(/(\{\d+[^{}]*\})/);
   const pieces = texts.map((text, at) => {
     if (at % 2 === 0) return known(text);
-    const [, index, format] = /(\d+)(.*)/.exec(text)!;
+    const [, index, format = ''] = /(\d+)(.*)/.exec(text)!;
     // Only numbers and dates have a format.
     return format.includes(':') ? NUMBER : (given[Number(index)] ?? unknown(written));
   });

@@ -80,7 +80,7 @@ function charge(length: number, { line: { budget } }: Scope): void {
 function follow(statements: readonly Statement[], scope: Scope): Value {
   const [only] = statements;
   // `$a = $b = 'x'` and `($a = 'x')`
-  if (statements.length === 1 && only.kind === 'assignment') return followAssignment(only, scope);
+  if (statements.length === 1 && only?.kind === 'assignment') return followAssignment(only, scope);
   const outputs = statements.map(statement => followOne(statement, scope));
   return outputs.length > 0 ? union(outputs) : NOTHING;
 }

@@ -34,7 +34,7 @@ const foldPaths = (line: string) =>
 function readingsOf(command: string): string[] {
   const line = unmask(command);
   const inner = [...line.matchAll(INNER_COMMAND)].map(({ groups }) =>
-    groups?.['encoded'] ? Buffer.from(groups['encoded'], 'base64').toString('utf16le') : groups!['quoted'],
+    groups?.['encoded'] ? Buffer.from(groups['encoded'], 'base64').toString('utf16le') : groups!['quoted']!,
   );
   return [...new Set([command, line, foldPaths(line), ...inner.flatMap(readingsOf)])];
 }

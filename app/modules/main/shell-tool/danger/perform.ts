@@ -41,7 +41,7 @@ function namedCall(call: Call, scope: Scope): Call {
   if (!isKnown && !/[\\/][\w.-]+$/.test(text)) throw new UnreadableLine();
   const found = shell === 'sh' || isQuoted ? null : ATTACHED[shell].exec(text);
   if (!found) return { ...call, name: nameOf(text), isFile: /[\\/]|\.\w+$/.test(text), words };
-  const [name, attached] = found.slice(1).filter(part => part !== undefined);
+  const [name = '', attached = ''] = found.slice(1).filter(part => part !== undefined);
   const given = [{ value: known(attached) }, ...call.given];
   return { ...call, name: nameOf(name), words: [{ text: attached, isKnown: true }, ...words], given };
 }

@@ -10,7 +10,7 @@ import { joinedLine, lineOfInput } from './programs';
 import { runForEach, runInner, splat } from './run';
 import { type Scope, setVariable } from './scope';
 import { targetsOf, unsure } from './target';
-import { known, NOTHING, SOME_NAME, UNKNOWN, unknown, type Value } from './value';
+import { known, NOTHING, SOME_NAME, textOf, UNKNOWN, unknown, type Value } from './value';
 
 /** Also take what a pipe brings them. */
 const TAKES_PIPED = /^(?:remove-item|move-item|rename-item|clear-content)$/;
@@ -24,7 +24,7 @@ export function performCmdlet(call: Call, scope: Scope): Value {
   const placeOf = (value: Value) => (value.block ? runForEach(value, scope, call.piped) : value);
   const isTried = (values.get('whatif')?.texts[0] ?? '') !== '';
   const first = cmdlet.positions[0];
-  if (TAKES_PIPED.test(cmdlet.name) && call.piped && !values.has(first?.name) && first?.role) {
+  if (TAKES_PIPED.test(cmdlet.name) && call.piped && first?.role && !values.has(first.name)) {
     roles[first.role].push(call.piped);
   }
   if (!isTried && roles.deletes.length > 0) remove(roles.deletes, call.name, scope);
@@ -72,7 +72,7 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
   'new-item'({ values, scope }) {
     const name = values.get('name');
     const path = values.get('path') ?? (name ? HERE : UNKNOWN);
-    const place = name ? pathOf([path, name], name.texts[0]) : path;
+    const place = name ? pathOf([path, name], textOf(name)) : path;
     write([place], scope, values.get('value')?.texts.join('\n'));
     return placesOf(place, scope);
   },

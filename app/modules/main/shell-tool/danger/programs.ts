@@ -22,7 +22,7 @@ function operandsOf({ name, words }: Call, shell: Shell, takesValue = /^$/): Wor
     ({ text }, at) =>
       !text.startsWith('-') &&
       !(hasSlashes && text.startsWith('/')) &&
-      !(at > 0 && takesValue.test(words[at - 1].text)),
+      !(at > 0 && takesValue.test(words[at - 1]!.text)),
   );
 }
 
@@ -112,7 +112,7 @@ export interface Inner {
 export function joinedLine(words: readonly Word[]): string {
   const texts = words.filter(({ isOpaque, text }) => !(isOpaque && text.startsWith('{')));
   if (texts.length > 0 && texts.every(({ isOpaque }) => isOpaque)) throw new UnreadableLine();
-  if (texts.length === 1) return texts[0].text;
+  if (texts.length === 1) return texts[0]!.text;
   return texts.map(({ text }) => (/\s/.test(text) ? `"${text}"` : text)).join(' ');
 }
 
@@ -126,7 +126,7 @@ const means = (name: string, parameter: string) =>
 function innerOfPowerShell(words: Word[]): Inner | undefined {
   let folder: Word | undefined;
   for (let at = 0; at < words.length; at++) {
-    const { text } = words[at];
+    const { text } = words[at]!;
     const rest = words.slice(at + 1);
     const run = (line: string): Inner => ({ line, folder });
     if (!/^[-/]/.test(text)) return run(joinedLine(words.slice(at)));
@@ -147,8 +147,8 @@ const RUNS_LINE = /^(?:\/[^/]+)*?\/[ckr](?![a-z]*:)(.*)$/is;
 function innerOfCmd(words: Word[]): Inner | undefined {
   const at = words.findIndex(({ text }) => RUNS_LINE.test(text));
   if (at < 0) return undefined;
-  const [, attached] = RUNS_LINE.exec(words[at].text)!;
-  const first = attached ? [{ ...words[at], text: attached }] : [];
+  const [, attached] = RUNS_LINE.exec(words[at]!.text)!;
+  const first = attached ? [{ ...words[at]!, text: attached }] : [];
   return { line: joinedLine([...first, ...words.slice(at + 1)]) };
 }
 
@@ -234,7 +234,7 @@ const OPTION = /^(?:-.*|[\w.]+=.*|\d+[smhd]?|\\\\[^\\]*|)$/s;
 function skipOptions(words: Word[], from: number, { values, hasSlashes }: Starter): number {
   let at = from;
   while (at < words.length) {
-    const { text } = words[at];
+    const { text } = words[at]!;
     if (!OPTION.test(text) && !(hasSlashes && text.startsWith('/'))) break;
     at += values?.test(text) ? 2 : 1;
   }
@@ -247,7 +247,7 @@ function startedBy({ name, words, piped }: Call): Inner | undefined {
   // The first words in quotes behind `start` are a window's title.
   let at = skipOptions(words, name === 'start' && words[0]?.isQuoted ? 1 : 0, starter);
   if (starter.behind) {
-    if (!words[at] || !starter.behind.test(words[at].text)) return undefined;
+    if (!words[at] || !starter.behind.test(words[at]!.text)) return undefined;
     at = skipOptions(words, at + 1, starter);
   }
   // The container stands before its command.

@@ -248,8 +248,8 @@ function readStatement(reader: Reader): Statement[] {
   if (take(reader, NAMESPACE)) return [];
   if (take(reader, PHASE)) return readOwnBlock(reader).statements;
   const keyword = take(reader, KEYWORD);
-  const statements = keyword ? KEYWORDS[keyword[1].toLowerCase()](reader) : readPipeline(reader);
-  const isClosed = keyword && (reader.text[reader.at - 1] === '}' || /do/i.test(keyword[1]));
+  const statements = keyword ? KEYWORDS[keyword[1]!.toLowerCase()]!(reader) : readPipeline(reader);
+  const isClosed = keyword && (reader.text[reader.at - 1] === '}' || /do/i.test(keyword[1]!));
   take(reader, GAP);
   if (!isClosed && !isAt(reader, STATEMENT_END)) throw new UnreadableLine();
   take(reader, IN_BACKGROUND);
@@ -321,7 +321,7 @@ function readArgument(reader: Reader): Argument {
   const start = reader.at;
   const verbatim = take(reader, VERBATIM);
   if (verbatim) {
-    const [written, text] = verbatim;
+    const [written, text = ''] = verbatim;
     return { written, value: { kind: 'text', text: text.trim(), written } };
   }
   const named = take(reader, NAMED);
@@ -340,7 +340,7 @@ function readValue(reader: Reader): Expression {
   const start = reader.at;
   const items = [readItem(reader)];
   while (take(reader, COMMA)) items.push(readItem(reader));
-  return items.length === 1 ? items[0] : since(reader, start, { kind: 'list', items });
+  return items.length === 1 ? items[0]! : since(reader, start, { kind: 'list', items });
 }
 
 const QUOTE = /@?['"\u2018-\u201e]/y;
@@ -395,7 +395,7 @@ function readReplaced(reader: Reader, parts: Expression[]): void {
   const start = reader.at;
   const escaped = take(reader, /`([\s\S])/y);
   if (escaped) {
-    addText(parts, ESCAPED[escaped[1]] ?? escaped[1]);
+    addText(parts, ESCAPED[escaped[1]!] ?? escaped[1]!);
     return;
   }
   const variable = take(reader, VARIABLE);
@@ -463,7 +463,7 @@ function readExpression(reader: Reader, hasLists = true): Expression {
     const start = reader.at;
     let left = readList(reader, hasLists);
     for (;;) {
-      const operator = take(reader, OPERATOR)?.[1].toLowerCase();
+      const operator = take(reader, OPERATOR)?.[1]?.toLowerCase();
       if (!operator) return left;
       const right = readList(reader, hasLists);
       left = since(reader, start, { kind: 'operation', left, operator, right });
@@ -475,7 +475,7 @@ function readList(reader: Reader, hasLists: boolean): Expression {
   const start = reader.at;
   const items = [readSigned(reader)];
   while (hasLists && take(reader, COMMA)) items.push(readSigned(reader));
-  return items.length === 1 ? items[0] : since(reader, start, { kind: 'list', items });
+  return items.length === 1 ? items[0]! : since(reader, start, { kind: 'list', items });
 }
 
 const SIGN = at(`(!|,|-(?:b?not|[ci]?split|join)(?![\\w-])|\\+\\+|--|[-+](?![.\\d]))${ANY_BLANK}*`);
@@ -485,7 +485,7 @@ function readSigned(reader: Reader): Expression {
   const sign = take(reader, SIGN);
   if (!sign) return readMembers(reader, readOperand(reader), start);
   const right = readInner(reader, () => readSigned(reader));
-  return since(reader, start, { kind: 'operation', operator: sign[1].toLowerCase(), right });
+  return since(reader, start, { kind: 'operation', operator: sign[1]!.toLowerCase(), right });
 }
 
 const OPERAND = at(`${ANY_BLANK}*(?=[$('"{[\\u2018-\\u201e@]|${NUMBER.source})`);

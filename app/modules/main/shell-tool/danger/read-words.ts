@@ -116,7 +116,7 @@ function readStatements(reader: Reader): Statement[] {
 /** What stands between two commands; empty at the end of the line. */
 function readSign(reader: Reader): string {
   if (isAtEnd(reader)) return '';
-  if (reader.text[reader.at] === reader.closer) return reader.text[reader.at++];
+  if (reader.text[reader.at] === reader.closer) return reader.text[reader.at++]!;
   const sign = take(reader, reader.syntax.sign)?.[0];
   if (!sign) throw new UnreadableLine();
   if (sign === '\n') readDocuments(reader);
@@ -230,7 +230,7 @@ function readPart(reader: Reader, parts: Expression[]): void {
   const plain = take(reader, syntax.plain);
   if (plain) addText(parts, plain[0]);
   else if (!readEscape(reader, parts, syntax.escape) && !readReplaced(reader, parts, syntax.code)) {
-    addText(parts, reader.text[reader.at++]);
+    addText(parts, reader.text[reader.at++]!);
   }
 }
 
@@ -251,7 +251,7 @@ function readQuoted(reader: Reader, parts: Expression[], quote: Quote): void {
 function readEscape(reader: Reader, parts: Expression[], pattern?: RegExp): boolean {
   const found = pattern && take(reader, pattern);
   if (!found) return false;
-  addText(parts, found[1] === '\n' ? '' : found[1]);
+  addText(parts, found[1] === '\n' ? '' : found[1]!);
   return true;
 }
 

@@ -29,13 +29,13 @@ function giveTo(block: Block, given: readonly Given[], own: Scope): void {
   const unnamed: Value[] = [];
   const named = new Map<string, Value>();
   for (let at = 0; at < given.length; at++) {
-    const { parameter, value } = given[at];
+    const { parameter, value } = given[at]!;
     const rule =
       parameter &&
       block.parameters.find(({ name }) => name.toLowerCase().startsWith(parameter.toLowerCase()));
     if (!rule) unnamed.push(...(value ? [value] : []));
     else if (value) named.set(rule.name, value);
-    else if (given[at + 1]?.value && !given[at + 1].parameter) named.set(rule.name, given[++at].value!);
+    else if (given[at + 1]?.value && !given[at + 1]!.parameter) named.set(rule.name, given[++at]!.value!);
   }
   for (const { name, value } of block.parameters) {
     const given = named.get(name) ?? unnamed.shift() ?? (value && evaluate(value, own));
@@ -67,6 +67,7 @@ export function runInner({ line, shell, words, folder, code }: Inner, scope: Sco
   if (code) judgeCode(code, inner);
   if (words) {
     const [program, ...rest] = words;
+    if (!program) return UNKNOWN;
     const given = rest.map(word => ({ value: valueOfWord(word) }));
     return scope.line.perform({ name: nameOf(program.text), isFile: true, words: rest, given }, inner);
   }

@@ -109,7 +109,7 @@ export function addText(parts: Expression[], text: string): void {
 /** A word or a text in quotes, of what it is made of. */
 export function joined(parts: Expression[]) {
   const [first] = parts;
-  if (parts.length === 0) return { kind: 'text' as const, text: '' };
+  if (!first) return { kind: 'text' as const, text: '' };
   return parts.length === 1 && first.kind === 'text'
     ? { kind: 'text' as const, text: first.text }
     : { kind: 'joined' as const, parts };

@@ -34,6 +34,9 @@ export const limited = (value: Value, written: string): Value =>
     ? { ...unknown(written), block: value.block, fields: value.fields }
     : value;
 
+/** The first of them, where one is enough. */
+export const textOf = ({ texts }: Value) => texts[0] ?? '';
+
 /** Either of them, or both. */
 export function union(all: readonly Value[]): Value {
   const values = all.filter(({ texts }) => texts.length > 0);

@@ -56,7 +56,7 @@ interface Reference {
 
 function localReferences(html: string, folder: string): Reference[] {
   return [...html.matchAll(/(?:src|href)\s*=\s*(?:"([^"]*)"|'([^']*)')/gi)]
-    .map(([, double, single]) => double ?? single)
+    .map(([, double, single]) => double ?? single ?? '')
     .filter(value => value && !/^(?:https?|data|file):/i.test(value))
     .map(value => ({ value, path: [resolve(folder, value), join(folder, value)].find(existsSync) }));
 }
@@ -101,7 +101,7 @@ export function _hyperframesZCheck(html: string): string {
     if (BLACK.test(tag)) black = Math.max(black, Number(layer[1]));
     if (/<img\b/i.test(block)) image = Math.max(image, Number(layer[1]));
   }
-  for (const [, style] of html.matchAll(/<img\b[^>]*\bstyle=("[^"]*"|'[^']*')/gi)) {
+  for (const [, style = ''] of html.matchAll(/<img\b[^>]*\bstyle=("[^"]*"|'[^']*')/gi)) {
     const layer = LAYER.exec(style);
     if (layer) image = Math.max(image, Number(layer[1]));
   }

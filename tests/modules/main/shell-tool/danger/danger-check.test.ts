@@ -127,7 +127,7 @@ describe('by permission mode', () => {
       ['echo ( > x', 'deny 仅可查看', 'ask write-outside'],
       ['rm "x', 'deny 仅可查看', 'ask delete-many'],
       [`echo ${'x'.repeat(40_000)}`, 'pass', 'ask write-outside'],
-    ]) {
+    ] as const) {
       expect(judge(line, 'danger-full-access')).toBe('pass');
       expect(judge(line, 'read-only')).toBe(readOnly);
       expect(judge(line)).toBe(workspaceWrite);

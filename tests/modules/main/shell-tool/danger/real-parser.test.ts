@@ -30,7 +30,7 @@ function commandsIn(tree: unknown): string[][] {
   return [...own, ...Object.values(tree).flatMap(commandsIn)];
 }
 
-const [, powershell] = readFileSync(join(__dirname, 'command-lines.txt'), 'utf8').split('\n## ');
+const [, powershell = ''] = readFileSync(join(__dirname, 'command-lines.txt'), 'utf8').split('\n## ');
 const lines = powershell
   .split('\n')
   .flatMap(row => (row.startsWith('//') ? [] : (/ {2,}(.*)/s.exec(row)?.[1] ?? [])));
@@ -46,7 +46,7 @@ it.skipIf(!realPowerShell)('reads each command line as PowerShell does', () => {
   expect(parsed).toHaveLength(written.length);
   const inOrder = (commands: string[][]) => commands.map(words => words.join(' ¦ ')).sort();
   const differing = written.flatMap((line, at) => {
-    if (parsed[at].refused) return [];
+    if (parsed[at]!.refused) return [];
     let ours: string[];
     try {
       ours = inOrder(commandsIn(readPowerShell(line)));
@@ -54,7 +54,7 @@ it.skipIf(!realPowerShell)('reads each command line as PowerShell does', () => {
       if (!(error instanceof UnreadableLine)) throw error;
       ours = ['unreadable'];
     }
-    const theirs = inOrder(parsed[at].commands);
+    const theirs = inOrder(parsed[at]!.commands);
     return theirs.join('\n') === ours.join('\n') ? [] : [{ line, ours, theirs }];
   });
   expect(differing).toEqual([]);
