@@ -76,7 +76,8 @@ export const STEPS: Station[] = [
     i: '🧪',
     desc: '对照全局自检清单逐条核对，并真的跑一遍',
     by: 'agent',
-    fixHint: '跑测试或实际运行；evidence 每行以清单里某条的原文开头，再写这次怎么做的、结果是什么',
+    fixHint:
+      '跑测试或实际运行，在 evidence 里写清查了几项、结果如何，例：「按 self-check 逐条过 7 项：语法 ✓ / 引用对齐 ✓ / 边界 ✓ …，7 通过 0 失败」',
     skills: ['safe-terminal-executor'],
     phase: '验证',
   },

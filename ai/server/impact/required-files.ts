@@ -16,9 +16,10 @@ export function requiredFileFinder(files: readonly ProjectFile[]) {
     const folder = dirname(path);
     if (reference.startsWith('/')) return upwardsFrom(folder, reference);
     if (!reference.startsWith('.')) return inPackage(reference);
-    const beside = join(folder, reference);
     // The parts of a module may lie in a folder that bears its name.
-    return reference.startsWith('./') ? [beside, join(withoutExtension(path), reference)] : [beside];
+    const folders = reference.startsWith('./') ? [folder, withoutExtension(path)] : [folder];
+    // A slash at the end means the folder's own file, as does the folder without one.
+    return folders.map(place => join(place, reference).replace(/\/$/, ''));
   };
 
   const inPackage = (reference: string): string[] => {

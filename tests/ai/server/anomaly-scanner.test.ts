@@ -27,11 +27,13 @@ it.each<[string, Record<string, string>, string[]]>([
       'src/b.ts': `import react from 'react';\nrequire('@team/kit/tools');`,
       'src/deep/c.vue': `<script>import '../a'</script>`,
       'lib/index.js': '',
+      'lib/deep/d.js': `require('../')`,
       'packages/kit/package.json': '{"name": "@team/kit"}',
       'packages/kit/src/tools.ts': '',
       'react.ts': '',
     },
     [
+      'lib/deep/d.js > lib/index.js',
       'src/a.ts > lib/index.js',
       'src/a.ts > src/b.ts',
       'src/a.ts > src/deep/c.vue',

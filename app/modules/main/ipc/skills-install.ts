@@ -93,7 +93,9 @@ function install({ id, document, name, version, description }: SkillRequest) {
 
 /** The agent's library passes over documents without this block. */
 function _ensureFrontmatter(document: string, name: string, description: string): string {
-  if (/^\s*---\r?\n/.test(document)) return document;
+  // It must begin the file, before blank lines and a byte order mark.
+  const begun = document.trimStart();
+  if (/^---\r?\n/.test(begun)) return begun;
   return `---\nname: ${name}\ndescription: ${description.replace(/\s+/g, ' ')}\n---\n\n${document}`;
 }
 

@@ -75,9 +75,11 @@ export function checkGate(toolName: string, params: Params, ctx: Call): GateVerd
   const root = ctx.workspaceDir.trim();
   if (!root) return { blocked: false, noWorkspace: true };
 
+  let action = '改文件';
   if (!targetOf) {
-    const { writes, reason } = _pwshWrites(String(params['command'] || params['cmd'] || ''));
+    const { writes, reason, word } = _pwshWrites(String(params['command'] || params['cmd'] || ''));
     if (!writes) return { blocked: false, pwshReadonly: true, why: reason };
+    action = `用 pwsh 写文件（命令里的「${word}」算写操作）`;
   } else if (PIPELINE_ARTIFACT_RE.test(String(targetOf(params) ?? '')))
     return { blocked: false, artifact: true };
 
@@ -89,7 +91,7 @@ export function checkGate(toolName: string, params: Params, ctx: Call): GateVerd
     code: 'PIPELINE_PRECONDITION',
     missing,
     retryable: true,
-    reason: wordRefusal(isShell ? '用 pwsh 写文件' : '改文件', missing),
+    reason: wordRefusal(action, missing),
   };
 }
 
@@ -118,13 +120,17 @@ const COMMAND_RULES = [
   {
     reason: 'git-write',
     writes: true,
-    pattern: /git\s+(?:commit|push|add|reset|checkout|merge|rebase|stash\s+(?:save|pop|drop)|clean)\b/i,
+    pattern:
+      /git\s+(?:commit|push|add|reset|checkout|merge|rebase|revert|restore|switch|clean|stash(?!\s+(?:list|show)\b))\b/i,
   },
   { reason: 'pkg-install', writes: true, pattern: /(?:p?npm|yarn)\s+(?:i|install|add|remove|uninstall)\b/i },
 ];
 
-/** Whether a command line writes. A program that writes on its own is let through. */
-export function _pwshWrites(command: string): { writes: boolean; reason: string } {
-  const rule = COMMAND_RULES.find(({ pattern }) => pattern.test(command));
-  return { writes: rule?.writes ?? false, reason: rule?.reason ?? 'unknown-allow' };
+/** Whether a command line writes, and by which of its words. A program that writes on its own is let through. */
+export function _pwshWrites(command: string): { writes: boolean; reason: string; word?: string } {
+  for (const { pattern, writes, reason } of COMMAND_RULES) {
+    const [found] = pattern.exec(command) ?? [];
+    if (found !== undefined) return { writes, reason, ...(writes && { word: found.trim() }) };
+  }
+  return { writes: false, reason: 'unknown-allow' };
 }

@@ -3,6 +3,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt';
+import { chosenUserBrainDir } from '../brain/user-brain';
 
 export type Verdict = { ok: true } | { ok: false /** For the model. */; reason: string };
 
@@ -150,7 +151,7 @@ const MIN_EVIDENCE_LENGTH = 12;
 const NEEDS_PROOF = ['4_preflight', '6_quality', '7_selfcheck', '8_changelog'];
 /** A number, a file name or the name of a tool or check. */
 const PROOF =
-  /\d|[\w-]\.(?:js|cjs|ts|md|html|css|py|json|vue|jsx|tsx)|preflight|grep|read|status|自检|断言|通过|失败/i;
+  /\d|[\w-]\.(?:js|cjs|ts|md|html|css|py|json|vue|jsx|tsx)|preflight|grep|read|status|自检|断言|通过|失败|passed|failed/i;
 
 export function checkEvidence(evidence: string, stepKey: string): Verdict {
   const text = evidence.trim();
@@ -170,7 +171,10 @@ export function checkEvidence(evidence: string, stepKey: string): Verdict {
 
 const refuse = (...lines: string[]): Verdict => ({ ok: false, reason: lines.join('\n') });
 
-const COUNTED = /\d+\s*(?:项|条|个|通过|失败)/;
+export const SELFCHECK_EXAMPLE =
+  '例：「按 self-check 逐条过 7 项：语法 ✓ / 引用对齐 ✓ / 边界 ✓ …，7 通过 0 失败」';
+
+const COUNTED = /\d+\s*(?:项|条|个|通过|失败)|\w\s+(?:passed|failed)\b/i;
 const NAMES_A_CHECK = /语法|自检|检查|断言|回归/;
 const WORDY = 25;
 /** From this many items on, the user's list must be recited, and so many of them. */
@@ -181,7 +185,7 @@ export function checkSelfCheck(evidence: string): Verdict {
     return refuse(
       '第 7 站「自检」要有**实证**，不能只说"我检查过了"。',
       '写清：查了几项、过了几项、有没有失败。',
-      '例：「按 self-check 逐条过 7 项：语法 ✓ / 引用对齐 ✓ / 边界 ✓ …，7 通过 0 失败」',
+      SELFCHECK_EXAMPLE,
     );
   }
   const items = selfcheckItems();
@@ -200,6 +204,8 @@ export const selfcheckItems = (): string[] => {
   const items: unknown = globalThis.__vqrSelfcheckItems;
   return Array.isArray(items) ? items : [];
 };
+
+export const selfcheckFile = () => join(chosenUserBrainDir() ?? '', 'G-selfcheck.md');
 
 /** How many items of the user's list the evidence repeats in their own words. */
 export const countRecited = (evidence: string): number =>

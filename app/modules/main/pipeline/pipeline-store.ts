@@ -105,7 +105,7 @@ export function resolveStepKey(given: unknown): string {
   if (!text) return '';
   const stations = getSteps();
   const station =
-    stations.find(({ k }) => k === text) ??
+    stations.find(({ k, n }) => k === text || n === text) ??
     stations[Number.parseInt(/^\d+/.exec(text)?.[0] ?? '0', 10) - 1] ??
     stations.find(({ n }) => n.includes(text) || text.includes(n));
   return station?.k ?? '';

@@ -8,6 +8,8 @@ import {
   countRecited,
   isPlanFile,
   MIN_RECITED,
+  SELFCHECK_EXAMPLE,
+  selfcheckFile,
   selfcheckItems,
 } from './pipeline-quality-check';
 import { ensureTicket, placeOf, readTicket, writeTicket } from './pipeline-store';
@@ -133,23 +135,24 @@ function selfCheckIsProven({ evidence }: Claim): Refusal | undefined {
   if (verdict.ok) return undefined;
   return {
     code: 'SELFCHECK_NO_PROOF',
-    values: { why: firstLine(verdict.reason), ...wordRecital(evidence) },
+    values: { why: firstLine(verdict.reason), advice: wordRecital(evidence) },
     extra: { detail: verdict.reason },
   };
 }
 
-/** Shows the agent how its evidence could begin, and how much of the user's list it holds. */
-function wordRecital(evidence: string): { sample: string; hits: string } {
+/** Shows the agent how its evidence could look, and how much of the user's list it holds. */
+function wordRecital(evidence: string): string {
   const items = selfcheckItems();
-  if (items.length < MIN_RECITED) return { sample: '', hits: '' };
+  if (items.length < MIN_RECITED) return SELFCHECK_EXAMPLE;
   const [head1, head2] = items.map(headOf);
   const n = countRecited(evidence);
   const rest =
     n >= MIN_RECITED ? DETAILS.ENOUGH_HITS : fill(DETAILS.MISSING_HITS, { shortfall: MIN_RECITED - n });
-  return {
+  return fill(DETAILS.RECITAL, {
     sample: head1 && head2 ? fill(DETAILS.SAMPLE, { head1, head2 }) : '',
     hits: fill(DETAILS.HITS, { n }) + rest,
-  };
+    file: selfcheckFile(),
+  });
 }
 
 /** Enough of an item to be recognised. */

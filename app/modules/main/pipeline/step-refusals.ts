@@ -40,12 +40,7 @@ export const REFUSALS = {
   },
   SELFCHECK_NO_PROOF: {
     message: '第 7 站「自检」还要补实证：<why>',
-    hint: `evidence **每一行都要以「全局自检清单」里某条规则的原文开头**，再写本轮怎么做的。<sample><hits>
-   【三个最常见的错】
-     ① 写成 \`1. 2. 3.\` 编号列表 → **判据不认**（它按清单原文关键词匹配）
-     ② 只写「已自检」「检查过了」→ 空话，必拒
-     ③ 写了自己的检查项但**不是清单原文** → 也拒（清单是跨项目通用的那份，不是你自己想的）
-   【清单在哪】调 \`memorySelfcheck\` 读（它不在工作区里，**别去 grep 目录**）。`,
+    hint: '<advice>',
   },
   GROWTH_NOT_SEDIMENTED: {
     message: '第 10 站不能空口标记 —— 这次踩的坑还没落到文件里（5 个落点一个字都没变）。',
@@ -83,6 +78,12 @@ export type RefusalCode = keyof typeof REFUSALS;
 export const DETAILS = {
   LAST_READ: '（上次读取：<files> 个文件 / <items> 条 / <chars> 字符）',
   NEVER_READ: '（一条读取记录都没有）',
+  RECITAL: `evidence **每一行都要以「全局自检清单」里某条规则的原文开头**，再写本轮怎么做的。<sample><hits>
+   【三个最常见的错】
+     ① 写成 \`1. 2. 3.\` 编号列表 → **判据不认**（它按清单原文关键词匹配）
+     ② 只写「已自检」「检查过了」→ 空话，必拒
+     ③ 写了自己的检查项但**不是清单原文** → 也拒（清单是跨项目通用的那份，不是你自己想的）
+   【清单在哪】用 \`read\` 读 \`<file>\`（它不在工作区里，**别去 grep 目录**）。`,
   SAMPLE: `
    【正确格式 · 直接用你清单里的规则原文开头】
      <head1> → 本轮……（你怎么做的、证据是什么）

@@ -29,11 +29,8 @@ type JobStatus = 'done' | 'failed' | 'killed';
 const NOTE =
   '命令已在后台启动。你现在可以继续做别的事——用 job_output 看它的输出（只给新增部分）、job_list 看所有任务、job_kill 停掉它。**不要空等**它。';
 
-/** The running jobs of this process, by id. */
-const running = new Map<string, { child: ChildProcess; kill(): void }>();
-
-/** For the end of the program: nobody could see or stop them afterwards. */
-export const runningJobs = () => [...running.values()].map(({ child }) => child);
+/** The running jobs of this process: job id to the operation that stops the job. */
+const running = new Map<string, () => void>();
 
 /** Collects a job's output and passes it on in pieces of a bearable size and frequency. */
 function createOutbox(send: (chunk: string) => void) {
@@ -88,11 +85,10 @@ export function startBackground({ command, cwd = process.cwd(), ...ctx }: Backgr
   const timer = setInterval(outbox.flush, FLUSH_MS, true);
 
   let killRequested = false;
-  const kill = () => {
+  running.set(job_id, () => {
     killRequested = true;
     stop(child);
-  };
-  running.set(job_id, { child, kill });
+  });
 
   const end = (status: JobStatus, exit_code: number | null) => {
     if (!running.delete(job_id)) return;
@@ -125,12 +121,12 @@ async function stop(child: ChildProcess): Promise<void> {
 }
 
 export function killLocal(job_id: string): OkReply {
-  const job = running.get(job_id);
-  if (!job) {
+  const kill = running.get(job_id);
+  if (!kill) {
     return { ok: false, error: '本机没有这个正在跑的后台任务（可能已结束，或不是这台机器起的）' };
   }
   try {
-    job.kill();
+    kill();
     return { ok: true };
   } catch (error) {
     return { ok: false, error: messageOf(error, '停止失败') };

@@ -67,7 +67,9 @@ type Bucket = 'require' | 'coupled' | 'log';
 
 function report(file: string, symbol: string, items: readonly (ImpactItem | string)[]) {
   if (items.length === 0) {
-    const output = `「${file}」**没有找到引用方**（可能是入口文件、新文件，或只被动态加载）。\n可以继续，但改完仍要自己验证。`;
+    const reason = symbol ? '别的文件没有用到它' : '可能是入口文件、新文件，或只被动态加载';
+    const subject = symbol ? `「${file}」里的 ${symbol} ` : `「${file}」`;
+    const output = `${subject}**没有找到引用方**（${reason}）。\n可以继续，但改完仍要自己验证。`;
     return { success: true as const, output, count: 0 };
   }
   const buckets: Record<Bucket, string[]> = { require: [], coupled: [], log: [] };

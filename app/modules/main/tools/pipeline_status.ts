@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt';
 import type { Station, StationRecord, Ticket } from '../../../common/pipeline-ticket';
 import { stationMap } from '../../../common/pipeline-ticket';
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
+import { MIN_RECITED, selfcheckFile, selfcheckItems } from '../pipeline/pipeline-quality-check';
 import { type Scaffolded, scaffold } from '../pipeline/pipeline-scaffold';
 import {
   ensureTicket,
@@ -122,11 +123,17 @@ function describe(station: Station, ticket: Ticket | null): string[] {
     `### 第 ${placeOf(station)} 站 [${i} ${n}] 详细要求`,
     `**要做什么**：${desc}`,
     `**谁标记**：${MARKED_BY[by]}`,
-    `**怎么做**：${fixHint}`,
+    `**怎么做**：${fixHint}${k === '7_selfcheck' ? recitalRule() : ''}`,
     ...(skills ? [`**关联技能**：${skills.join(' / ')}（用 \`skill\` 工具读全文）`] : []),
     ...(record?.done ? [wordRecord(record)] : []),
   ];
 }
+
+/** Short lists of the user's own need no recital. */
+const recitalRule = () =>
+  selfcheckItems().length < MIN_RECITED
+    ? ''
+    : `；每行以全局自检清单（\`${selfcheckFile()}\`）里某条的原文开头`;
 
 const wordRecord = ({ at, evidence, skipped }: StationRecord) =>
   `**${skipped ? '已跳过' : '已完成'}**（${at}）：${evidence}`;

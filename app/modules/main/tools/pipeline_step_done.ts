@@ -191,7 +191,7 @@ function success(ticket: Ticket, station: Station, warning: string, skipped: boo
       ? {
           key: next.k,
           name: next.n,
-          hint: `调 \`pipeline_step_done(step:"${next.k}", evidence:"...")\` 标记它（先真的做完那站的事）。`,
+          hint: `调 \`pipeline_step_done(step:"${next.k}", ${next.k === '1_lock' ? 'files:["相对路径"], ' : ''}evidence:"...")\` 标记它（先真的做完那站的事）。`,
         }
       : null,
     done: !next,

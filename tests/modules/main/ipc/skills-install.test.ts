@@ -31,8 +31,9 @@ it('installs a skill where the agent finds it, replaces it and removes it', asyn
   const entry = { skill_id: 'my_sheet', version: '1.0.0', description: '做\n  表格', source: 'market' };
   expect(await list()).toMatchObject([{ ...entry, broken: false }]);
 
-  const whole = '\n---\r\nname: 新\r\n---\r\n';
-  await install('', { skill_id: 'my sheet', skillMd: whole, version: '2' });
+  const whole = '---\r\nname: 新\r\ndescription: 表\r\n---\r\n';
+  await install('', { skill_id: 'my sheet', skillMd: `\uFEFF\n${whole}`, version: '2' });
+  expect(skillsLibrary()).toContainEqual(expect.objectContaining({ skill_id: 'my_sheet', name: '新' }));
   expect(await request('vqr-skill-get', { skillId: 'my sheet' })).toEqual({
     ok: true,
     data: { skillId: 'my_sheet', content: whole },

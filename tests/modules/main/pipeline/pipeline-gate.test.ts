@@ -27,7 +27,7 @@ it('refuses every change until the first four stations are done, and says how to
   markStatusChecked(workspaceDir, 's1');
   expect(
     check('pwsh', { command: 'New-Item a' }).reason,
-  ).toBe(`🔴 **被编程流水线拦住**：前 4 站没走完，不能现在就用 pwsh 写文件。
+  ).toBe(`🔴 **被编程流水线拦住**：前 4 站没走完，不能现在就用 pwsh 写文件（命令里的「New-Item」算写操作）。
 
 **还缺这几站**：
 · 「侦察+预案」 → 调 \`pipeline_preflight(file:"要改的文件", symbol:"要改的函数")\` 查影响面 → 在对话里写三问九项 → 写进 \`.3qa.md\` → 调 \`pipeline_step_done(step:"4_preflight", evidence:"...")\`
@@ -81,10 +81,17 @@ it.each([
   ['Get-Content a | Out-File b', 'write-cmdlet'],
   ['wc -l README.md', 'write-cmdlet'],
   ['git add .', 'git-write'],
+  ['git stash', 'git-write'],
   ['git stash pop', 'git-write'],
+  ['git restore a.ts', 'git-write'],
   ['git stash list', 'unknown-allow'],
+  ['git stash show -p', 'unknown-allow'],
   ['pnpm i', 'pkg-install'],
 ])('judges %j as %s', (command, reason) => {
   const writes = !['readonly-cmd', 'unknown-allow'].includes(reason);
-  expect(_pwshWrites(command)).toEqual({ writes, reason });
+  expect(_pwshWrites(command)).toMatchObject({ writes, reason });
+});
+
+it('names the word for which a command is refused', () => {
+  expect(_pwshWrites('Get-Content README.md | Measure-Object').word).toBe('md');
 });

@@ -26,7 +26,10 @@ const run = (params: object, workspaceDir = '/ws') => preflight.run(params, { wo
 
 it('lists who refers to a file of a real project, also when it is asked first', async () => {
   const root = mkdtempSync(join(tmpdir(), 'ws-'));
-  writeFileSync(join(root, 'a.ts'), 'export function sum() {}\nexport const zero = 0;');
+  writeFileSync(
+    join(root, 'a.ts'),
+    'export function sum() {}\nexport const zero = 0;\nexport const one = 1;',
+  );
   writeFileSync(join(root, 'b.ts'), "import { sum } from './a';");
   writeFileSync(join(root, 'c.ts'), "import { zero } from './a';");
   writeFileSync(join(root, 'NOTES.md'), 'a.ts');
@@ -52,6 +55,9 @@ it('lists who refers to a file of a real project, also when it is asked first', 
   expect(await run({ file: 'a.ts', symbol: 'sum' }, root)).toMatchObject({
     output: expect.stringContaining('共 1 处**（已按符号 sum 收敛）\n'),
     refs: ['b.ts'],
+  });
+  expect(await run({ file: 'a.ts', symbol: 'one' }, root)).toMatchObject({
+    output: expect.stringContaining('「a.ts」里的 one **没有找到引用方**'),
   });
   expect(await run({ file: 'b.ts' }, root)).toEqual({
     success: true,

@@ -138,6 +138,13 @@ describe('a call', () => {
     });
   });
 
+  it('names what the next station is marked with', async () => {
+    begin(['2_skill', '3_memory', '4_preflight']);
+    expect(await mark('9_docs')).toMatchObject({
+      nextStep: { hint: expect.stringContaining('step:"1_lock", files:[') },
+    });
+  });
+
   it('for the last station closes the ticket', async () => {
     begin(STEPS.slice(0, 11).map(({ k }) => k));
     expect(await mark(12)).toMatchObject({ success: true, done: true, nextStep: null });
@@ -259,10 +266,19 @@ it('the self-check station shows how the user’s own list is recited', async ()
 
    【本次命中】1 条真实清单项（**至少要 2 条**，还差 1 条）
    【三个最常见的错】`);
+  const list = join(brain, 'G-selfcheck.md');
+  const station = () => executeTool('pipeline_status', { step: '自检' }, { workspaceDir: root });
+  expect(error.hint).toContain(list);
+  expect(await station()).toMatchObject({ output: expect.stringContaining(list) });
+
+  // A fresh machine has none.
   globalThis.__vqrSelfcheckItems = [];
-  expect((await mark('7_selfcheck', { evidence: '检查过了' })).error.hint).toContain(
-    '怎么做的。\n   【三个最常见的错】',
-  );
+  const { hint } = (await mark('7_selfcheck', { evidence: '检查过了' })).error;
+  expect(hint).toMatch(/^例：「.*7 通过 0 失败」$/);
+  expect(await station()).toMatchObject({ output: expect.not.stringContaining(list) });
+  expect(await mark('7_selfcheck', { evidence: '51 suites passed, 0 failed' })).toMatchObject({
+    success: true,
+  });
 });
 
 describe('the station for lessons', () => {
