@@ -3,57 +3,79 @@ import { dirname, join } from 'node:path';
 import { globSync } from 'tinyglobby';
 import { expect, it } from 'vitest';
 
-const app = join(import.meta.dirname, '..', 'app');
+const root = join(import.meta.dirname, '..');
 
 /** From the top down: what a folder may load lies below it. */
-const LAYERS = [
-  'start-up',
-  'splash',
-  'renderer',
-  'bridge',
-  'modules/main/ipc',
-  'modules/main/tool-hub',
-  'modules/main/tools',
-  'modules/main/recorder',
-  'modules/main/replay',
-  'modules/main/gui',
-  'modules/main/pipeline',
-  'modules/main/brain',
-  'modules/main/shell-tool',
-  'modules/main/media',
-  'modules/main/web',
-  'modules/main/engines',
-  'modules/main/environment',
-  'modules/main/permissions',
-  'modules/main/own-windows',
-  'modules/main/processes',
-  'modules/main/data',
-  'modules/main/files',
-  'channels',
-  'common',
+const LAYERS: Record<string, string> = {
+  'app/main.ts': 'the start, read as a table of contents',
+  'app/start-up': 'one module for each step of it',
+  'app/splash': 'what is seen meanwhile',
+  'app/renderer': 'all local pages',
+  'app/bridge': 'what pages may call',
+  'app/modules/main/ipc': 'answers the requests of pages',
+  'app/modules/main/tool-hub': "runs a page's tool instruction",
+  'app/modules/main/tools': "the agent's tools, their registry and kit",
+  'app/modules/main/recorder': 'records what the user does',
+  'app/modules/main/replay': 'does it again',
+  'app/modules/main/gui': "other programs' windows: find, observe, drive",
+  'app/modules/main/pipeline': 'the guarded way of a coding task',
+  'app/modules/main/brain': 'project memory and cockpit',
+  'app/modules/main/shell-tool': 'command runs, and what is too dangerous',
+  'app/modules/main/media': 'pictures, voices and files of a conversation',
+  'app/modules/main/web': 'web pages as text',
+  'app/modules/main/engines': 'local AI engines: install, start, models',
+  'app/modules/main/environment': 'what the machine has and lacks',
+  'app/modules/main/permissions': 'what the agent may change, and who is asked',
+  'app/modules/main/own-windows': "the program's own windows",
+  'app/modules/main/processes': 'child processes, PowerShell, Python',
+  'app/modules/main/data': 'where everything lies, and the stores',
+  'app/modules/main/files': 'primitives on files and text encodings',
+  'app/channels': 'the contract between pages and main process',
+  'app/common': 'helpers and types that everybody shares',
+};
+
+/** What no order says: who loads nothing but this, beside what lies in the same folder. */
+const LIMITS: [folder: string, allowed: RegExp, because: string][] = [
+  [
+    'app/renderer',
+    /^app\/(?:channels|common|bridge|settings|program)\b/,
+    'pages have no part in the main process',
+  ],
+  ['app/bridge', /^app\/(?:channels|common|settings|program)\b/, 'pages have no part in the main process'],
+  ['ai', /^app\/(?:common|settings|modules\/main\/files)\b/, 'the brain kit runs without the program'],
 ];
 
-/** A path that is loaded while the program runs; of a composed one, what stands before the first variable. */
-const LATE_LOAD = /\b(?:require|import)\(\s*['"`](\.[^'"`$]*)/g;
+/** A module's path in any way to load it; of a composed one, what stands before the first variable. */
+const LOAD = /(?:\bfrom\s*|\bimport\s+|\b(?:require|import)\(\s*)['"`](\.[^'"`$]*)/g;
 
-const layerOf = (path: string) => LAYERS.findIndex(layer => `${path}/`.startsWith(`${layer}/`));
+const layers = Object.keys(LAYERS);
+const layerOf = (path: string) => layers.findIndex(layer => `${path}/`.startsWith(`${layer}/`));
 
-function loadsUpwards(file: string, text: string): string[] {
-  const targets = [...text.matchAll(LATE_LOAD)].map(([, path]) =>
-    join(dirname(file), path!).replaceAll('\\', '/'),
+/** Answers what a file loads against the order, with the reason. */
+function faultsIn(file: string, text: string): string[] {
+  const targets = [...text.matchAll(LOAD)].map(([, path = '']) =>
+    join(dirname(file), path).replaceAll('\\', '/'),
   );
-  return targets.filter(target => layerOf(target) >= 0 && layerOf(target) < layerOf(file));
+  return [...new Set(targets)].flatMap(target => {
+    const limit = LIMITS.find(([folder, allowed]) => {
+      return file.startsWith(`${folder}/`) && !target.startsWith(`${folder}/`) && !allowed.test(target);
+    });
+    if (limit) return [`${file} loads ${target}: ${limit[2]}`];
+    if (file.startsWith('app/') && target.startsWith('standin/')) return [`${file} loads a stand-in`];
+    return layerOf(target) >= 0 && layerOf(target) < layerOf(file)
+      ? [`${file} loads ${target}, higher up`]
+      : [];
+  });
 }
 
-// The linter sees import statements, and of other ways to load a module only those that close a circle.
-it('loads no module of a higher layer, be it ever so late', () => {
-  expect(loadsUpwards('modules/main/data/x.ts', "require('../tools/read'); import('../files/y')")).toEqual([
-    'modules/main/tools/read',
-  ]);
-  const files = globSync('**/*.ts', { cwd: app });
-  expect(files.filter(file => file.startsWith('modules/') && layerOf(file) < 0)).toEqual([]);
-  const upwards = files.flatMap(file =>
-    loadsUpwards(file, readFileSync(join(app, file), 'utf8')).map(target => `${file} loads ${target}`),
-  );
-  expect(upwards).toEqual([]);
+it('loads no module of a higher layer, be it ever so late, and finds each trespass', () => {
+  const faults = (file: string, text: string) => faultsIn(file, text).length;
+  expect(faults('app/modules/main/gui/x.ts', "import type { A } from '../recorder/state';")).toBe(1);
+  expect(faults('app/modules/main/data/x.ts', "require('../tools/read'); import('../files/y')")).toBe(1);
+  expect(faults('app/renderer/x.page.ts', "import { a } from '../modules/main/files/y';")).toBe(1);
+  expect(faults('ai/x/y.ts', "import '../../app/modules/main/data/y';")).toBe(1);
+
+  const files = globSync(['app/**/*.ts', 'ai/**/*.ts'], { cwd: root });
+  expect(files.filter(file => file.startsWith('app/modules/') && layerOf(file) < 0)).toEqual([]);
+  expect(files.flatMap(file => faultsIn(file, readFileSync(join(root, file), 'utf8')))).toEqual([]);
 });
