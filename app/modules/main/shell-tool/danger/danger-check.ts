@@ -84,10 +84,12 @@ export interface RunsIn {
 function readLine(line: string, { shell = 'powershell', folder, isFolder }: RunsIn): Reading {
   try {
     const actions = readActions(line, shell, folder, isFolder);
+    const { named, deleted, written } = actions;
+    const places = [...named, ...[...deleted, ...written].map(({ path }) => path)];
     return {
       rule: _DANGER_CMD_RES.find(({ breaks }) => breaks(actions)),
       writes: actions.writes,
-      namesSystemFolder: _SENSITIVE_PATH_RE.test(actions.named.join('\n')),
+      namesSystemFolder: _SENSITIVE_PATH_RE.test(places.join('\n')),
       grade: workspaceDir => _smartRisk(actions, workspaceDir),
     };
   } catch (error) {
