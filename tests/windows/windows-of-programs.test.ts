@@ -1,4 +1,5 @@
 // Windows only: real windows, which Windows itself and the scripts must describe alike.
+import koffi from 'koffi';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { _getCursorPos } from '../../app/modules/main/gui/cursor';
 import { measureForeground, measureWindowAt, windowsUnder } from '../../app/modules/main/gui/measure-window';
@@ -14,6 +15,12 @@ import { listMonitors, listWindows } from '../../app/modules/main/gui/window-tar
 import { wakeWindow } from '../../app/modules/main/gui/window-wake';
 import windowTool from '../../app/modules/main/tools/window_mgmt';
 import { closeAll, hasDesktop, openWindow, takeDesktop, until } from './desktop';
+
+const ALL_RIGHTS = 0x1f0fff;
+const openProcess = koffi.load('kernel32.dll').func('intptr_t OpenProcess(uint32, int, uint32)');
+const ntdll = koffi.load('ntdll.dll');
+const suspend = ntdll.func('int NtSuspendProcess(intptr_t)');
+const resume = ntdll.func('int NtResumeProcess(intptr_t)');
 
 const TITLE = `窗口 “a” 'b' "c" $(exit) \`d\` | e`;
 const own = () => listWindows().filter(({ title }) => title === TITLE);
@@ -103,6 +110,21 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
       await showWindow(third, 'restore');
       await isAt(31, 500);
       expect(byHandle(third).rect).toEqual({ x: 31, y: -20, width: 500, height: 250 });
+    });
+
+    it('nobody waits for one that hangs', async () => {
+      const program = openProcess(ALL_RIGHTS, 0, byHandle(third).pid);
+      suspend(program);
+      const place = { x: 60, y: 60, width: 400, height: 300 };
+      const asked = [
+        await showWindow(third, 'minimize'),
+        await moveWindow(third, place),
+        wakeWindow({ hwnd: third }),
+        await forceToFront(third),
+      ];
+      resume(program);
+      expect(asked).toEqual([true, true, true, true]);
+      await until(() => byHandle(third).rect.x === place.x);
     });
   });
 

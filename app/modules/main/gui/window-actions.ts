@@ -110,8 +110,7 @@ async function change(
   data: ScriptOptions['data'],
   ask: (system: SystemCalls) => boolean,
 ): Promise<boolean> {
-  const isAsked = directly(ask);
-  if (isAsked === undefined) return manageWindow(action, data).includes('OK');
+  const isAsked = directly(ask) ?? manageWindow(action, data).includes('OK');
   if (isAsked) await sleep(CHANGE_MS);
   return isAsked;
 }

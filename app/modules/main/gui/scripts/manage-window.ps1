@@ -6,7 +6,6 @@ using System;
 using System.Diagnostics;
 using System.Runtime.InteropServices;
 using System.Text;
-using System.Threading;
 
 public static class VQR_WM {
   delegate bool Visit(IntPtr window, IntPtr unused);
@@ -20,11 +19,12 @@ public static class VQR_WM {
   [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint process);
   [DllImport("user32.dll")] static extern IntPtr GetForegroundWindow();
   [DllImport("user32.dll")] static extern IntPtr GetAncestor(IntPtr window, uint relation);
-  [DllImport("user32.dll")] static extern bool ShowWindow(IntPtr window, int command);
-  [DllImport("user32.dll")] static extern bool BringWindowToTop(IntPtr window);
+  [DllImport("user32.dll")] static extern bool ShowWindowAsync(IntPtr window, int command);
   [DllImport("user32.dll")] static extern bool SetForegroundWindow(IntPtr window);
-  [DllImport("user32.dll")] static extern bool MoveWindow(IntPtr window, int x, int y, int width, int height, bool repaint);
+  [DllImport("user32.dll")] static extern bool SetWindowPos(IntPtr window, IntPtr after, int x, int y, int width, int height, uint flags);
   [DllImport("shcore.dll")] static extern int SetProcessDpiAwareness(int awareness);
+
+  const uint KeepSizeAndPlace = 0x1 | 0x2, KeepOrder = 0x4, DontActivate = 0x10, DontWait = 0x4000;
 
   static IntPtr Handle(string text) { return new IntPtr(long.Parse(text)); }
 
@@ -61,16 +61,15 @@ public static class VQR_WM {
     var window = Handle(handle);
     if (!IsWindow(window)) return "";
     // "Restore" would also shrink a maximised window.
-    if (IsIconic(window)) ShowWindow(window, 9);
-    else if (!IsWindowVisible(window)) ShowWindow(window, 5);
-    BringWindowToTop(window);
+    if (IsIconic(window)) ShowWindowAsync(window, 9);
+    else if (!IsWindowVisible(window)) ShowWindowAsync(window, 5);
+    SetWindowPos(window, IntPtr.Zero, 0, 0, 0, 0, KeepSizeAndPlace | DontActivate | DontWait);
     SetForegroundWindow(window);
-    Thread.Sleep(300);
     return "OK";
   }
 
   public static string Show(string handle, int command) {
-    ShowWindow(Handle(handle), command);
+    ShowWindowAsync(Handle(handle), command);
     return "OK";
   }
 
@@ -78,7 +77,7 @@ public static class VQR_WM {
     var sides = Array.ConvertAll(place.Split(','), int.Parse);
     try { SetProcessDpiAwareness(2); }
     catch (Exception) { try { SetProcessDpiAwareness(1); } catch (Exception) { } }
-    MoveWindow(Handle(handle), sides[0], sides[1], sides[2], sides[3], true);
+    SetWindowPos(Handle(handle), IntPtr.Zero, sides[0], sides[1], sides[2], sides[3], KeepOrder | DontActivate | DontWait);
     return "OK";
   }
 

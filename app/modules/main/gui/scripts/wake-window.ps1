@@ -18,7 +18,7 @@ namespace VQR_WK {
     [DllImport("user32.dll")] static extern bool EnumWindows(Visit visit, IntPtr unused);
     [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowText(IntPtr window, StringBuilder text, int size);
     [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowTextLength(IntPtr window);
-    [DllImport("user32.dll")] static extern bool ShowWindow(IntPtr window, int command);
+    [DllImport("user32.dll")] static extern bool ShowWindowAsync(IntPtr window, int command);
     [DllImport("user32.dll")] static extern bool SetForegroundWindow(IntPtr window);
     [DllImport("shcore.dll")] static extern int SetProcessDpiAwareness(int awareness);
 
@@ -54,8 +54,8 @@ namespace VQR_WK {
       var window = Find(sign, value);
       if (!IsWindow(window)) return "WAKE_FAIL";
       // "Restore" would also shrink a maximised window.
-      if (IsIconic(window)) ShowWindow(window, 9);
-      else if (!IsWindowVisible(window)) ShowWindow(window, 5);
+      if (IsIconic(window)) ShowWindowAsync(window, 9);
+      else if (!IsWindowVisible(window)) ShowWindowAsync(window, 5);
       SetForegroundWindow(window);
       Thread.Sleep(250);
       return "WAKE_OK";
