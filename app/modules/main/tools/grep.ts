@@ -76,7 +76,8 @@ export default defineTool({
     const hasFailed = run.code !== 0 && run.code !== 1;
     if (hasFailed && all.length === 0) {
       const detail = run.stderr.trim().slice(0, 300) || '未知错误';
-      throw new Error(`ripgrep 搜索失败(码${run.code}): ${detail}`);
+      const way = detail.includes('regex parse error') ? '——请在特殊字符前加反斜杠，例如 total\\(' : '';
+      throw new Error(`ripgrep 搜索失败(码${run.code}): ${detail}${way}`);
     }
     const isCut = found.truncated || foundInGbk?.truncated || all.length > MAX_MATCHES;
     return { success: true, matches, total: matches.length, truncated: hasFailed || isCut };

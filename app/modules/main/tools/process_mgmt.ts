@@ -44,7 +44,7 @@ export default defineTool({
       case 'wait':
         return waitFor(name);
       default:
-        throw new Error(`未知操作: ${action}`);
+        throw new Error(`未知操作: ${action}——请用 list、kill 或 wait`);
     }
   },
 });
@@ -87,7 +87,11 @@ function end(pid: number, label: string) {
     process.kill(pid, 'SIGKILL');
     return { success: true, result: `已终止进程: ${label} (PID:${pid})` };
   } catch (error) {
-    return failed(`终止失败: ${label} - ${messageOf(error)}`);
+    const hint =
+      (error as NodeJS.ErrnoException).code === 'ESRCH'
+        ? '没有这个 PID 的进程，可能已经退出。用 process_mgmt({action:"list"}) 核对。'
+        : '没有权限终止它。请用户在任务管理器里结束这个进程。';
+    return { ...failed(`终止失败: ${label} - ${messageOf(error)}`), hint };
   }
 }
 

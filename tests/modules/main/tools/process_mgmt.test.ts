@@ -77,6 +77,20 @@ describe('kill', () => {
   });
 });
 
+it('tells a process that is gone from one that may not be ended', async () => {
+  const kill = vi.spyOn(process, 'kill');
+  for (const [code, hint] of [
+    ['ESRCH', '可能已经退出'],
+    ['EPERM', '请用户在任务管理器里'],
+  ]) {
+    kill.mockImplementationOnce(() => {
+      throw Object.assign(new Error(code), { code });
+    });
+    expect((await processTool.run({ action: 'kill', pid: 7 })).hint).toContain(hint);
+  }
+  kill.mockRestore();
+});
+
 describe('wait', () => {
   const clock = createRequire(import.meta.url)('../../../../dist/app/common/sleep.js');
   const pause = vi.spyOn(clock, 'sleep').mockResolvedValue(undefined);
@@ -105,7 +119,7 @@ describe('wait', () => {
 it.each([
   [{ action: 'kill' }, '执行失败：需要指定 pid 或 name'],
   [{ action: 'wait' }, '执行失败：需要指定进程名称'],
-  [{ action: 'stop' }, '执行失败：未知操作: stop'],
+  [{ action: 'stop' }, '执行失败：未知操作: stop——请用 list、kill 或 wait'],
 ])('fails for %j', async (params, summary) => {
   expect(await processTool.run(params)).toMatchObject({ success: false, summary });
 });

@@ -305,7 +305,7 @@ describe('grep', () => {
   });
 
   onLinux.each([
-    [{ pattern: '(' }, /^执行失败：ripgrep 搜索失败\(码2\): .*regex parse error/s],
+    [{ pattern: '(' }, /^执行失败：ripgrep 搜索失败\(码2\): .*regex parse error.*——请在特殊字符前加反斜杠/s],
     [{ pattern: 'x', path: 'none' }, /^执行失败：ENOENT.*none/],
     [{ pattern: 'x', path: ' ' }, /^执行失败：ENOENT/],
     [{ pattern: 'x', include: ' *.js; ls ' }, /include 含非法字符.*：\*\.js; ls$/],
