@@ -13,8 +13,10 @@ export interface SandboxFile {
 
 export type SandboxTree =
   | { notFound: true; text: string }
-  /** The files' ways in one text, with zero bytes between them: a list would take the main thread long to receive. */
-  | { notFound: false; text: string; isEmpty: boolean; ways: string; sizes: Float64Array };
+  /** The files' ways, thousands in one text with zero bytes between them: the main thread takes long lists slowly. */
+  | { notFound: false; text: string; isEmpty: boolean; ways: string[]; sizes: Float64Array };
+
+const WAYS_IN_ONE = 5000;
 
 /** Folders are opened down to this level below the first. */
 const MAX_DEPTH = 4;
@@ -38,7 +40,13 @@ export function listSandbox(root: string, subdir = '', absolute = false): Sandbo
     notFound: false,
     text: textOf(root, entries, absolute),
     isEmpty: entries.length === 0,
-    ways: files.map(file => file.rel).join('\0'),
+    ways: Array.from({ length: Math.ceil(files.length / WAYS_IN_ONE) }, (_, piece) => {
+      const start = piece * WAYS_IN_ONE;
+      return files
+        .slice(start, start + WAYS_IN_ONE)
+        .map(file => file.rel)
+        .join('\0');
+    }),
     sizes: Float64Array.from(files, file => file.size),
   };
 }

@@ -1,4 +1,5 @@
 // The tool that shows what the conversation's own folder holds.
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { onThread } from '../../../common/on-thread';
 import { getSandboxScopeDir, getVideoOutDir } from '../data/rpa-paths';
 import { listSandbox, type SandboxFile } from '../media/sandbox-tree';
@@ -34,9 +35,11 @@ export default defineTool({
     const tree = await onThread(module, listSandbox, sandboxDir, subdir ?? '', absolute === true);
     if (tree.notFound) return { success: true, sandboxDir, empty: true, notFound: true, text: tree.text };
     const { text, ways, sizes, isEmpty } = tree;
-    const files = (ways ? ways.split('\0') : []).map(
-      (rel, position): SandboxFile => ({ rel, size: sizes[position]!, isDir: false }),
-    );
+    const files: SandboxFile[] = [];
+    for (const piece of ways) {
+      for (const rel of piece.split('\0')) files.push({ rel, size: sizes[files.length]!, isDir: false });
+      await nextTurn();
+    }
     // Without data of its own, the result would hold all of this twice.
     return { success: true, sandboxDir, files, empty: isEmpty, text, data: null };
   },

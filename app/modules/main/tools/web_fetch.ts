@@ -72,13 +72,14 @@ export default defineTool({
 
       const binary = target ? undefined : kindOfBinary(body.subarray(0, HEAD_BYTES));
       if (binary) throw refusalOf(binary, address, '不是网页', ctx?.workspaceDir);
-      const page = await onThread(require.resolve('../web/page-text'), readPage, body, reply.type);
+      const module = require.resolve('../web/page-text');
+      const page = await onThread(module, readPage, body, MAX_CHARACTERS, reply.type);
       if (target) {
         tell('done', { url, status });
         return leadsAway(target, status, page.title, body.length);
       }
-      const truncated = page.text.length > MAX_CHARACTERS;
-      const content = truncated ? `${page.text.slice(0, MAX_CHARACTERS)}\n\n... (截断至50KB)` : page.text;
+      const truncated = page.isTruncated;
+      const content = truncated ? `${page.text}\n\n... (截断至50KB)` : page.text;
       const hint = truncated
         ? `要看其余部分，请先${downloadOf(address, ctx?.workspaceDir).way}，再用 read 分段读。`
         : '';

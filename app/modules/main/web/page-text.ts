@@ -6,8 +6,9 @@ import { between, closingOf, elements, openingOf, replaceAt, withoutTags } from 
 export interface PageText {
   isHtml: boolean;
   title: string;
-  /** What people read on a page; anything else whole. */
+  /** What people read on a page, or anything else as it is, up to the limit: the main thread takes long texts slowly. */
   text: string;
+  isTruncated: boolean;
   /** In characters, as it was sent. */
   size: number;
 }
@@ -15,10 +16,14 @@ export interface PageText {
 /** A page shows early what it is. */
 const SNIFFED = 500;
 
-export function readPage(body: Uint8Array, contentType = ''): PageText {
+export function readPage(body: Uint8Array, limit: number, contentType = ''): PageText {
   const page = _decode(body, contentType);
   const isHtml = /<(?:html|body|head|meta)/i.test(page.slice(0, SNIFFED));
-  return { isHtml, title: _titleOf(page), text: isHtml ? _htmlToText(page) : page, size: page.length };
+  const text = isHtml ? _htmlToText(page) : page;
+  return {
+    ...{ isHtml, title: _titleOf(page), size: page.length },
+    ...{ text: text.slice(0, limit), isTruncated: text.length > limit },
+  };
 }
 
 /** By the encoding that the server names; else UTF-8 where the bytes allow it, and GBK. */

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { readPage } from '../../../../app/modules/main/web/page-text';
 import { readHits } from '../../../../app/modules/main/web/result-pages';
 
-const read = (page: string | Buffer, type?: string) => readPage(Buffer.from(page), type);
+const read = (page: string | Buffer, type?: string) => readPage(Buffer.from(page), 1000, type);
 
 it.each([
   ['GBK without a name', encode('中文', 'gbk'), 'text/plain', '中文'],
@@ -12,7 +12,7 @@ it.each([
   ['what the server names wrongly', Buffer.from('中'), 'text/plain; charset=utf8mb4', '中'],
   ['UTF-8 with a broken character', Buffer.of(0x41, 0xff), 'text/plain; charset=utf-8', 'A\ufffd'],
 ])('decodes %s', (_name, body, type, text) => {
-  expect(readPage(body, type)).toEqual({ isHtml: false, title: '', text, size: text.length });
+  expect(readPage(body, 1000, type)).toMatchObject({ isHtml: false, title: '', text, size: text.length });
 });
 
 it('makes lines of blocks, and leaves out what is no content', () => {
