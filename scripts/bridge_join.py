@@ -78,7 +78,8 @@ def join(op, clips, size, target):
     has_audio = any(clip["has_audio"] for clip in clips)
     inputs, chains, pads = [], [], ""
     for index, clip in enumerate(clips):
-        inputs += clip["input"]
+        # A decoder keeps several pictures for each of its threads, and all clips are open at once.
+        inputs += ["-threads", "1", *clip["input"]]
         if size:
             chains.append(f"[{index}:v]{clip.get('turn', 'null')},{fitted(size)},{clip['filters']}[v{index}]")
             pads += f"[v{index}]"
