@@ -1,29 +1,26 @@
 // The cockpit: what the desktop tells of the project in the workspace, asked again and again while it is open.
-import type { cockpitStatus } from '../../../app/modules/main/brain/cockpit/cockpit-status';
+import type { Cockpit, PipelineSignals } from '../../../app/channels/cockpit';
 import { currentConversation } from './conversations';
 import { desktop } from './desktop';
 import { create, iconButton } from './dom';
 import { createGitConsole } from './git-console';
 import { details } from './result-view';
 
-type Reply = Awaited<ReturnType<typeof cockpitStatus>>;
-type Cockpit = Extract<Reply, { rootPath: string }>;
-
 const POLL_MS = 5000;
 
 /** In the order of the work. */
-const SIGNALS: Partial<Record<keyof Cockpit['pipeline'], string>> = {
-  skills: '技能',
-  voucher: '预案',
-  quality: '注释',
-  selfcheck: '自检',
-  changelog: '变更日志',
-  docs: '文档',
-  memory: '记忆',
-  gate: '闸门',
-  commit: '提交',
-  deploy: '部署',
-};
+const SIGNALS: [keyof PipelineSignals, string][] = [
+  ['skills', '技能'],
+  ['voucher', '预案'],
+  ['quality', '注释'],
+  ['selfcheck', '自检'],
+  ['changelog', '变更日志'],
+  ['docs', '文档'],
+  ['memory', '记忆'],
+  ['gate', '闸门'],
+  ['commit', '提交'],
+  ['deploy', '部署'],
+];
 const CLOUD_STATES = { connected: '已连接', offline: '离线', needLogin: '需要登录' };
 
 const section = (title: string, ...lines: (Node | string)[]) =>
@@ -32,9 +29,9 @@ const line = (text: string) => create('p', {}, text);
 
 function view(cockpit: Cockpit): HTMLElement[] {
   const { pipeline, sessions, telemetry, blocked, unauthorized, memory, plugs, cloudStatus } = cockpit;
-  const signals = Object.entries(SIGNALS).map(([key, name]) => {
+  const signals = SIGNALS.map(([key, name]) => {
     const signal = create('span', { className: 'signal' }, name);
-    signal.dataset['on'] = String(pipeline[key as keyof typeof pipeline] ?? 'unknown');
+    signal.dataset['on'] = String(pipeline[key] ?? 'unknown');
     return signal;
   });
   const hints = [
@@ -49,7 +46,7 @@ function view(cockpit: Cockpit): HTMLElement[] {
   );
   const events = [...blocked, ...telemetry]
     .slice(0, 6)
-    .map(event => line((event as { detail: string }).detail));
+    .map(({ detail, event }) => line(detail ?? event ?? ''));
   const agents = plugs.filter(({ installed }) => installed).map(({ name }) => name);
   return [
     section('今天', create('div', { className: 'signals' }, ...signals), ...hints.map(line)),
@@ -87,9 +84,9 @@ export function openCockpit(): void {
       loggedIn: true,
       token: localStorage.getItem('auth_token'),
     };
-    const reply = (await desktop.brainPanelStatus(root, hint)) as Reply;
+    const reply = await desktop.brainPanelStatus(root, hint);
     const isOpen = overview.querySelector('details')?.open ?? false;
-    overview.replaceChildren(...('rootPath' in reply ? view(reply) : [reply.error]));
+    overview.replaceChildren(...(reply.ok ? view(reply) : [reply.error]));
     const whole = overview.querySelector('details');
     if (whole) whole.open = isOpen;
   }

@@ -1,18 +1,12 @@
 // The git console of the cockpit: what is uncommitted, what was committed, and buttons to change either.
-import type { Diff, Overview } from '../../../app/modules/main/brain/git/brain-git';
+import type { ChangeReply } from '../../../app/channels/brain-git';
 import { desktop } from './desktop';
 import { VQDialog } from './dialogs';
 import { create } from './dom';
 import { plain } from './result-view';
 
-interface Answer {
-  ok: boolean;
-  error?: string;
-  /** Nothing has happened yet: the user is to be asked first. */
-  needConfirm?: boolean;
-  detail?: string;
-  message?: string;
-}
+const outcomeOf = (change: Extract<ChangeReply, { ok: true }>) =>
+  'detail' in change ? change.detail : `已提交：${change.message}`;
 
 export function createGitConsole(root: string, onChange: () => void): HTMLElement {
   const summary = create('span', { className: 'faint' });
@@ -34,9 +28,9 @@ export function createGitConsole(root: string, onChange: () => void): HTMLElemen
     );
 
   async function refresh(): Promise<void> {
-    const reply = (await desktop.brainGitOverview(root)) as Overview | Answer;
+    const reply = await desktop.brainGitOverview(root);
     if (!('isRepo' in reply)) {
-      summary.textContent = reply.error ?? '';
+      summary.textContent = reply.error;
       return;
     }
     const { isRepo, branch, status, log, error = '不是 git 仓库' } = reply;
@@ -64,19 +58,20 @@ export function createGitConsole(root: string, onChange: () => void): HTMLElemen
   }
 
   async function compare(options: object): Promise<void> {
-    const { diff, note } = (await desktop.brainGitDiff(root, options)) as Diff;
+    const reply = await desktop.brainGitDiff(root, options);
     patch.hidden = false;
-    patch.textContent = [note, diff].filter(Boolean).join('\n\n');
+    patch.textContent =
+      'diff' in reply ? [reply.note, reply.diff].filter(Boolean).join('\n\n') : plain(reply.error);
   }
 
   async function act(payload: object): Promise<void> {
-    const answer = (await desktop.brainGitOps(root, payload)) as Answer;
-    if (answer.needConfirm) {
+    const answer = await desktop.brainGitOps(root, payload);
+    if ('needConfirm' in answer) {
       if (await VQDialog.confirm(plain(answer.error))) await act({ ...payload, confirm: true });
       return;
     }
     outcome.className = answer.ok ? 'faint' : 'failure';
-    outcome.textContent = answer.ok ? (answer.detail ?? `已提交：${answer.message}`) : plain(answer.error);
+    outcome.textContent = answer.ok ? outcomeOf(answer) : plain(answer.error);
     if (answer.ok) message.value = '';
     patch.hidden = true;
     onChange();

@@ -4,6 +4,7 @@ import { existsSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import type { FileGraph, FileMap } from '../../../channels/brain';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
@@ -15,17 +16,6 @@ import { userBrainDir } from './user-brain';
 
 export const WORKER_TIMEOUT_MS = 60_000;
 export const CACHE_TTL_MS = 300_000;
-
-export type FileMap =
-  | {
-      ok: true;
-      graph: unknown;
-      ms: number;
-      via: 'disk-cache' | 'worker' | 'sync-fallback';
-      /** Why the worker had no answer. */
-      degradedFrom?: string;
-    }
-  | { ok: false; error: string };
 
 export async function map(rootPath: string): Promise<FileMap> {
   if (!rootPath || !existsSync(rootPath)) return { ok: false, error: '目录不存在' };
@@ -90,7 +80,7 @@ interface CacheEntry {
   fp?: string;
   at?: number;
   ms?: number;
-  graph?: { nodes?: unknown };
+  graph?: FileGraph;
 }
 
 export function cacheFile(): string {
@@ -111,7 +101,7 @@ export async function readDiskCache(rootPath: string): Promise<FileMap | undefin
   }
 }
 
-export async function writeDiskCache(rootPath: string, graph: unknown, ms = 0): Promise<void> {
+export async function writeDiskCache(rootPath: string, graph: FileGraph, ms = 0): Promise<void> {
   const entry = { root: resolve(rootPath), fp: fingerprint(rootPath), at: Date.now(), ms, graph };
   try {
     const file = cacheFile();

@@ -1,6 +1,7 @@
 // Counts what the commit gate of a project checks, for a card of the cockpit that shows no more than that.
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import type { AssertionCount, GateStats } from '../../../channels/cockpit';
 import { attempt } from '../../../common/attempt';
 import { findKitModule } from './kit';
 import { chosenUserBrainDir } from './user-brain';
@@ -9,33 +10,11 @@ const LITE_GATE = /^precommit-lite(\.[cm]?js)?$/;
 /** Only the product's own repository has this one. */
 const MOTHER_GATE = 'scripts/vqr-precommit-check.py';
 
-interface AssertionSource {
-  label: string;
-  total: number;
-  judgeable: number;
-}
-
-export interface AssertionCount {
-  total: number;
-  /** Those that the commit gate can really check. */
-  judgeable: number;
-  files: number;
-  sources: AssertionSource[];
-}
-
 interface PyAssertions {
   targeted: number;
   forbidden: number;
   total: number;
   files: number;
-}
-
-export interface GateStats {
-  available: boolean;
-  lite: { file: string; checks: number; kb: number } | null;
-  mother: ({ file: string; kb: number } & PyAssertions) | null;
-  asserts: AssertionCount;
-  summary: string;
 }
 
 const noAssertions = (): AssertionCount => ({ total: 0, judgeable: 0, files: 0, sources: [] });

@@ -1,20 +1,10 @@
 // Reads the memory of the user and of the project for the cockpit, entry by entry.
 import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import type { MemoryRecord } from '../../../channels/cockpit';
 import { attempt } from '../../../common/attempt';
 import { knownPaths, ownKitTool } from './kit';
 import { userBrainDir } from './user-brain';
-
-export interface MemoryRecord {
-  /** As people call it. */
-  layer: string;
-  file: string;
-  text: string;
-  source: string;
-  /** Both name the entry when the page wants it changed. Old memory files can't be changed that way. */
-  idx?: number;
-  key?: string;
-}
 
 export function memoryEntriesV2(root: string, userRoot = userBrainDir()): MemoryRecord[] {
   const { layers = {} } = ownKitTool('brain-memory')?.list(root, userRoot) ?? {};

@@ -2,27 +2,15 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrainFile } from '../../../../ai/tools/brain-paths';
+import type { Opened } from '../../../channels/brain';
+import type { ProjectFileItem, ProjectFilesView } from '../../../channels/cockpit';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { makeFolder } from '../files/make-folder';
-import { type GateStats, stats } from './brain-gate-stats';
-import { type BrainFileItem, countAssertions, countBullets, ownTextOf } from './brain-text';
+import { stats } from './brain-gate-stats';
+import { countAssertions, countBullets, ownTextOf } from './brain-text';
 import { knownPaths } from './kit';
-import { type Opened, openWith } from './open-brain-file';
-
-export interface ProjectFileItem extends BrainFileItem {
-  exists: boolean;
-  /** Stands for the commit gate, of which only figures are shown. */
-  gate?: true;
-  summary?: string;
-  detail?: GateStats;
-}
-
-export interface ProjectFilesView {
-  available: boolean;
-  root: string;
-  files: ProjectFileItem[];
-}
+import { openWith } from './open-brain-file';
 
 export function view(root: string): ProjectFilesView {
   try {

@@ -1,6 +1,7 @@
 // Tells when the brain's modules have changed on disk since the program started: it goes on with the old ones.
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import type { StaleRuntime } from '../../../channels/cockpit';
 import { attempt } from '../../../common/attempt';
 
 /** Relative to the folder that holds the program folder. */
@@ -17,13 +18,6 @@ export const WATCH_FILES = [
 
 /** For files that were written while the program started. */
 const TOLERANCE_MS = 2000;
-
-export interface StaleRuntime {
-  stale: boolean;
-  newerFiles: string[];
-  startedAt: number;
-  hint: string | null;
-}
 
 export const processStartedAt = () => Date.now() - Math.round(process.uptime() * 1000);
 

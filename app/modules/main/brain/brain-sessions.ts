@@ -1,10 +1,11 @@
 // Draws the conversations that work on a project as lanes of station lights.
 import type * as brainLock from '../../../../ai/tools/brain-lock';
 import type * as brainTicket from '../../../../ai/tools/brain-ticket';
+import type { MergedLane, Sessions, TicketLane } from '../../../channels/cockpit';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
-import type { Station, Ticket } from '../../../common/pipeline-ticket';
+import type { Ticket } from '../../../common/pipeline-ticket';
 import { findKitModule } from './kit';
 
 /** Tickets of other versions of the program may hold more. */
@@ -21,48 +22,12 @@ type Tickets = Pick<typeof brainTicket, 'STEPS' | 'progress'> &
     blockedStep?(ticket: Ticket): { key: string; name: string; blocks?: { reason?: string }[] } | null;
   };
 
-interface Lane {
-  task_id?: string;
-  session: { tool?: string; name?: string };
-  task: string;
-  opened_at?: string;
-  done: number;
-  total: number;
-  /** The station that is worked on. */
-  current: string | null;
-  current_name: string;
-  steps: Ticket['steps'];
-}
-
-interface TicketLane extends Lane {
-  title: string;
-  closed_at: string | null;
-  finished: boolean;
-  blocked: { key: string; name: string; reason: string } | null;
-}
-
-type MergedLane =
-  | (TicketLane & { locked: boolean; files: string[] })
-  | (Lane & { locked: true; files: string[]; noTicket: true });
-
-export interface Snapshot {
-  available: boolean;
-  steps: Pick<Station, 'k' | 'i' | 'n' | 'by' | 'phase'>[];
-  tickets: TicketLane[];
-  finishedTickets?: TicketLane[];
-  locks: brainLock.LockEntry[];
-  /** Those who hold files first, then the others. */
-  sessions?: MergedLane[];
-  reason?: string;
-  error?: string;
-}
-
 const RECENT_MAX = 4;
 const FINISHED_MAX = 5;
 const TOOLS = ['resources/ai/tools', 'base/ai/tools'] as const;
 
 /** With a conversation's id, its own lane alone, and that among the running ones even when its task is done. */
-export function snapshot(root: string, sessionId: string): Snapshot {
+export function snapshot(root: string, sessionId: string): Sessions {
   const nothing = { available: false, tickets: [], locks: [], steps: [] };
   try {
     const tickets: Tickets | undefined = findKitModule('brain-ticket', TOOLS);

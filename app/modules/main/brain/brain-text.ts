@@ -2,21 +2,6 @@
 import { attempt } from '../../../common/attempt';
 import { findKitModule } from './kit';
 
-/** A file as the cockpit lists it. */
-export interface BrainFileItem {
-  key: string;
-  title: string;
-  desc: string;
-  path: string;
-  /** Somebody has written something into it. */
-  filled: boolean;
-  items: number;
-  preview: string;
-  /** Of assertions, every list line; `items` are those that the commit gate can check. */
-  total?: number;
-  readonly?: boolean;
-}
-
 export const withoutComments = (text: string): string => text.replace(/<!--[\s\S]*?-->/g, '');
 
 export const countBullets = (text: string): number => text.match(/^- /gm)?.length ?? 0;

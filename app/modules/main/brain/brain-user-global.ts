@@ -5,21 +5,17 @@ import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BrainFile } from '../../../../ai/tools/brain-paths';
 import type { Fetched } from '../../../../ai/tools/cloud-brain';
+import type { Opened } from '../../../channels/brain';
+import type { BrainFileItem, CloudStatus, UserFilesView } from '../../../channels/cockpit';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { makeFolder } from '../files/make-folder';
 import { replaceFile } from '../files/replace-file';
-import { type BrainFileItem, countAssertions, countBullets, ownTextOf, withoutComments } from './brain-text';
+import { countAssertions, countBullets, ownTextOf, withoutComments } from './brain-text';
 import { mayHoldLogin } from './git/run-files';
 import { knownPaths, ownKitTool } from './kit';
-import { type Opened, openWith } from './open-brain-file';
+import { openWith } from './open-brain-file';
 import { userBrainDir } from './user-brain';
-
-export interface UserFilesView {
-  available: boolean;
-  dir?: string;
-  files: BrainFileItem[];
-}
 
 export function view(): UserFilesView {
   try {
@@ -58,16 +54,6 @@ export interface AuthHint {
   loggedIn?: unknown;
   token?: string;
   projectRoot?: string;
-}
-
-export interface CloudStatus {
-  state: 'connected' | 'offline' | 'needLogin';
-  hasToken: boolean;
-  configured: boolean;
-  loggedIn: boolean;
-  base?: string | null;
-  fetched?: { ok: boolean; version: string | null; bytes: number } | null;
-  lastError: string | null;
 }
 
 /** Asks the service, unless `probe` is false. The answer never holds the login. */

@@ -1,6 +1,7 @@
 // The brain kit's scanner, which knows the files of a project that depend on one another. It may be missing, or be one
 // of another version.
 import type * as anomalyScanner from '../../../../ai/server/anomaly-scanner';
+import type { FileGraph } from '../../../channels/brain';
 import { findKitModule, inEveryRoot } from './kit';
 
 /** Files of program code: only these can break when another one changes. */
@@ -45,7 +46,7 @@ export const kindOf = ({ kind, type, via }: ImpactItem): string =>
   String(kind || type || via || '').toLowerCase();
 
 /** The whole map of a project, at once. */
-export function scanGraph(root: string): unknown {
+export function scanGraph(root: string): FileGraph {
   const scanner = findKitModule('anomaly-scanner', ['base/ai/server']);
   if (!scanner) throw new Error('找不到 ai/server/anomaly-scanner');
   return scanner.scanFileGraph(root);

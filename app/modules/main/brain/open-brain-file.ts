@@ -2,10 +2,9 @@
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { shell } from 'electron';
+import type { Opened } from '../../../channels/brain';
 import { makeFolder } from '../files/make-folder';
 import { replaceFileSync } from '../files/replace-file';
-
-export type Opened = { ok: true; path: string; opened: true } | { ok: false; error: string };
 
 /** A missing file is made with this text. Whether the other program starts is not waited for. */
 export function openWith(file: string, firstText: string, ...folders: string[]): Opened {

@@ -1,12 +1,14 @@
 // Reads who refers to whom in a project, in a process of its own: started with the project's folder, it answers one
 // message and ends.
+import type { FileGraph } from '../../../channels/brain';
+import type { Refusal } from '../../../channels/replies';
 import { messageOf } from '../../../common/error-text';
 import { scanGraph } from './impact-scanner';
 
 /** For the process that waits: a larger message would hold it up. */
 const MAX_LENGTH = 20 * 1024 * 1024;
 
-export type ScanAnswer = { ok: true; graph: unknown; ms: number } | { ok: false; error: string };
+export type ScanAnswer = { ok: true; graph: FileGraph; ms: number } | Refusal;
 
 function scan(root = ''): ScanAnswer {
   const start = Date.now();

@@ -4,6 +4,8 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import type * as exfilMonitor from '../../../../ai/tools/exfil-monitor';
 import type { ChannelRegistry } from '../../../channels';
+import type { Frozen, LoggedEvent, SecurityEvents, WhitelistView } from '../../../channels/brain';
+import type { Refusal } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
@@ -25,7 +27,7 @@ export function register(channels: ChannelRegistry): void {
   );
   // Asked while the user pastes an address: it belongs to no project yet.
   channels.handle('brain-exfil-guess-type', (_event, url) =>
-    guarded(() => ({ ok: true, guess: findMonitor().guessType(url) })),
+    guarded(() => ({ ok: true as const, guess: findMonitor().guessType(url) })),
   );
 }
 
@@ -41,7 +43,7 @@ function findMonitor(missing = '共享大脑工具未就绪'): Monitor {
   return monitor;
 }
 
-function guarded(ask: () => object): object {
+function guarded<Reply>(ask: () => Reply): Reply | Refusal {
   try {
     return ask();
   } catch (error) {
@@ -49,13 +51,17 @@ function guarded(ask: () => object): object {
   }
 }
 
-const answer = (ask: (monitor: Monitor, root: string) => object, rootPath: unknown, missing?: string) =>
-  guarded(() => {
+const answer = <Reply>(
+  ask: (monitor: Monitor, root: string) => Reply,
+  rootPath: unknown,
+  missing?: string,
+): Reply | Refusal =>
+  guarded<Reply | Refusal>(() => {
     const checked = _validateRoot(rootPath);
     return checked.ok ? ask(findMonitor(missing), checked.real) : checked;
   });
 
-function whitelistFor(monitor: Monitor, root: string) {
+function whitelistFor(monitor: Monitor, root: string): WhitelistView {
   const { status, frozenAt, entries, allowedCommands = [], remotes } = monitor.readWhitelist(root);
   return {
     ok: true,
@@ -91,7 +97,7 @@ function addEntry(monitor: Monitor, root: string, { name, url, note, type }: Rec
 }
 
 /** The user has confirmed where the project is pushed to now. */
-function freeze(monitor: Monitor, root: string) {
+function freeze(monitor: Monitor, root: string): Frozen {
   const { status, frozenAt, remotes } = monitor.writeWhitelist(root, { freeze: true });
   const names = Object.keys(remotes);
   attempt(() =>
@@ -105,19 +111,19 @@ function freeze(monitor: Monitor, root: string) {
   return { ok: true, status, frozenAt, count: names.length };
 }
 
-function securityEvents(root: string, limit: unknown) {
+function securityEvents(root: string, limit: unknown): SecurityEvents {
   const count = Math.trunc(Math.min(Math.max(Number(limit) || 20, 1), 200));
   const file = join(root, '.vqr', 'security-audit.jsonl');
   const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : [];
   const events = lines
     .slice(-count)
     .reverse()
-    .map((line): unknown => attempt(() => JSON.parse(line), { corrupt: true }));
+    .map((line): LoggedEvent => attempt(() => JSON.parse(line), { corrupt: true }));
   const verify = attempt(() => findAudit()?.verify(root)) ?? { ok: true, total: events.length, reason: '' };
   return { ok: true, events, verify, file };
 }
 
-export type CheckedRoot = { ok: true; real: string } | { ok: false; error: string };
+export type CheckedRoot = { ok: true; real: string } | Refusal;
 
 /** A page reaches folders only that have a brain. */
 export function _validateRoot(root: unknown): CheckedRoot {

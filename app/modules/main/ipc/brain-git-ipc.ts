@@ -1,4 +1,6 @@
 // Request channels: the project brain's git console. Every request gets an answer, whatever fails.
+import type { ChangeReply } from '../../../channels/brain-git';
+import type { Refusal } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
@@ -37,7 +39,11 @@ const NO_READS = 'GIT 模块不可用';
 const loadReads = () => require('../brain/git/brain-git') as typeof BrainGit;
 const loadWrites = () => require('../brain/git/brain-git-ops') as typeof BrainGitOps;
 
-type Action = (git: typeof BrainGitOps, root: string, request: Record<string, unknown>) => unknown;
+type Action = (
+  git: typeof BrainGitOps,
+  root: string,
+  request: Record<string, unknown>,
+) => Promise<ChangeReply>;
 
 const ACTIONS: Record<string, Action> = {
   commit: (git, root, { message, files, manual }) =>
@@ -47,13 +53,13 @@ const ACTIONS: Record<string, Action> = {
   rollback: (git, root, { hash, confirm }) => git.rollback(root, { hash, confirm }),
 };
 
-async function answer<Layer>(
+async function answer<Layer, Reply>(
   project: unknown,
   load: () => Layer,
   missing: string,
-  act: (layer: Layer, root: string) => unknown,
-): Promise<unknown> {
-  const fail = (error: string) => ({ ok: false, error });
+  act: (layer: Layer, root: string) => Reply | Promise<Reply>,
+): Promise<Reply | Refusal> {
+  const fail = (error: string): Refusal => ({ ok: false, error });
   try {
     const checked = _validateRoot(pathOf(project));
     if (!checked.ok) return fail(checked.error);

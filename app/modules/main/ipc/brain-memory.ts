@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { MemoryOperation } from '../../../../ai/tools/brain-memory';
+import type { Refusal } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
@@ -29,7 +30,7 @@ export function register({ channels }: HandlerDeps): void {
   );
 }
 
-function answer(ask: () => object): object {
+function answer<Reply>(ask: () => Reply): Reply | Refusal {
   try {
     return ask();
   } catch (error) {

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type * as brainLock from '../../../../ai/tools/brain-lock';
 import type * as brainTicket from '../../../../ai/tools/brain-ticket';
+import type { CleanupAnswer, SoftLockAnswer } from '../../../channels/brain';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { doneKeys, safeId, type Ticket, ticketDir, ticketFile } from '../../../common/pipeline-ticket';
@@ -26,19 +27,6 @@ interface Conversation {
   rootPath: string;
   sessionId?: string;
 }
-
-export type CleanupAnswer =
-  | {
-      ok: true;
-      /** What was done, in order. */
-      actions: string[];
-      action: string;
-      /** The task had ended normally. */
-      skipped?: true;
-      /** Where the ticket went. */
-      archived?: string;
-    }
-  | { ok: false; error: string };
 
 /** Voids the unfinished ticket and frees its files. The reason only words the record. */
 export function cleanup({
@@ -120,8 +108,6 @@ function archiveTicket(root: string, sessionId: string): { archiving?: string; a
     return { archiving: `归档失败：${messageOf(error)}` };
   }
 }
-
-export type SoftLockAnswer = { ok: true; action: string } | { ok: false; error: string };
 
 const WAITING = 'AI 正在等用户回答，暂时不独占这些文件';
 const SOFT_REASON_LENGTH = 120;

@@ -1,6 +1,8 @@
 // Gathers all that the cockpit shows of a project. A source that fails leaves its own field empty.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Cockpit, Warning } from '../../../../channels/cockpit';
+import type { Refusal } from '../../../../channels/replies';
 import { attempt } from '../../../../common/attempt';
 import { messageOf } from '../../../../common/error-text';
 import { localDate } from '../../../../common/logger';
@@ -16,7 +18,7 @@ import { growthSummary } from './growth';
 import { gateVerdict, pipelineSignals } from './pipeline-signals';
 import { plugsIn, stalePlugs } from './plugs';
 import { type ProjectGit, readProject, recentChanges } from './project-git';
-import { look, type Warning } from './sentinel';
+import { look } from './sentinel';
 import { telemetryTail } from './telemetry';
 
 export interface PollHint extends userGlobal.AuthHint {
@@ -24,7 +26,7 @@ export interface PollHint extends userGlobal.AuthHint {
   sessionId?: string;
 }
 
-export async function cockpitStatus(rootPath: string, hint: PollHint) {
+export async function cockpitStatus(rootPath: string, hint: PollHint): Promise<Cockpit | Refusal> {
   if (!rootPath || !existsSync(rootPath)) return { ok: false, error: `目录不存在: ${rootPath}` };
   try {
     const { day, git, warning } = await observe(rootPath);

@@ -1,16 +1,8 @@
 // The rules that grew out of the day's work.
 import { existsSync, readFileSync } from 'node:fs';
+import type { Growth } from '../../../../channels/cockpit';
 import { chinaDate } from '../../../../common/china-date';
 import { changeLog } from './day-files';
-
-export interface Growth {
-  ok: boolean;
-  date: string;
-  total: number;
-  /** By where the experience went. */
-  byTo: Record<string, number>;
-  items: { exp: string; to: string }[];
-}
 
 /** As the day's change log tells them. */
 export function growthSummary(root: string): Growth {

@@ -2,20 +2,13 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { GateVerdict, PipelineSignals } from '../../../../channels/cockpit';
 import { attempt } from '../../../../common/attempt';
 import { isRecord } from '../../../../common/is-record';
 import { localDate } from '../../../../common/logger';
 import { knownPaths } from '../kit';
 import { changedAt, changeLog, memoryFiles, planFile } from './day-files';
 import type { ProjectGit } from './project-git';
-
-export interface GateVerdict {
-  pass: boolean;
-  score: unknown;
-  total: unknown;
-  reasons: unknown[];
-  time: unknown;
-}
 
 /** Of the last commit that the gate looked at. */
 export function gateVerdict(root: string): GateVerdict | undefined {
@@ -36,7 +29,7 @@ export async function pipelineSignals(
   day: string,
   git: ProjectGit,
   gate: GateVerdict | undefined,
-) {
+): Promise<PipelineSignals> {
   const log = attempt(() => readFileSync(changeLog(root, day), 'utf8'), '');
   const { lastCommit, unpushed } = git;
   // The date as the committer's clock had it.

@@ -1,7 +1,8 @@
 // Which coding agents find the brain's plug in the project.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { checkVersion, type PlugVersion } from '../templates/brain-plug-merge';
+import type { StalePlugs } from '../../../../channels/cockpit';
+import { checkVersion } from '../templates/brain-plug-merge';
 
 /** Agents to the file in which each looks for instructions. */
 const HOSTS = {
@@ -18,12 +19,6 @@ const HOSTS = {
 
 export const plugsIn = (root: string) =>
   Object.entries(HOSTS).map(([name, file]) => ({ name, installed: existsSync(join(root, file)) }));
-
-export interface StalePlugs {
-  stale: true;
-  files: (Pick<PlugVersion, 'found' | 'current' | 'reason'> & { file: string })[];
-  current: string;
-}
 
 export function stalePlugs(root: string): StalePlugs | null {
   const files = ['AGENTS.md', 'CLAUDE.md', 'START_SESSION.md'].flatMap(file => {

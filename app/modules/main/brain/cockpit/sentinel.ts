@@ -1,6 +1,7 @@
 // Compares a project with how it was at the last look, and logs what has happened since.
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Warning } from '../../../../channels/cockpit';
 import { changedAt, memoryFiles, planFile } from './day-files';
 import type { ProjectGit } from './project-git';
 import { logEvents, type SeenEvent } from './telemetry';
@@ -17,12 +18,6 @@ interface Snapshot {
 
 /** Of the project that was looked at last. */
 let before: Snapshot | undefined;
-
-export interface Warning {
-  /** Code changes, and the day has no plan. */
-  skipWarn: boolean;
-  skipFiles: string[];
-}
 
 export async function look(root: string, day: string, { changes, lastCommit }: ProjectGit): Promise<Warning> {
   const paths = (changes ?? []).map(({ path }) => path).filter(isOwnCode);

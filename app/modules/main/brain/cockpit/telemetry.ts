@@ -1,5 +1,6 @@
 // The project's log of events: what the cockpit sees happen, and what the brain's tools tell.
 import { appendFileSync, createReadStream } from 'node:fs';
+import type { TelemetryEvent } from '../../../../channels/cockpit';
 import { attempt } from '../../../../common/attempt';
 import { isRecord } from '../../../../common/is-record';
 import { lineReader } from '../../files/line-reader';
@@ -32,7 +33,7 @@ const NOISE = 'file_change';
 const EVENT_NAME = /"event"\s*:\s*"([^"]+)"/;
 
 /** The latest ones, newest first. The log only ever grows: it is read in pieces. */
-export async function telemetryTail(root: string): Promise<{ events: object[]; blocked: object[] }> {
+export async function telemetryTail(root: string): Promise<Record<'events' | 'blocked', TelemetryEvent[]>> {
   const ordinary = lastOf(20);
   const blocking = lastOf(10);
   const read = lineReader(line => {
@@ -53,7 +54,7 @@ function lastOf(count: number) {
   return { lines, add: (line: string) => lines.unshift(line) > count && lines.pop() };
 }
 
-function parseEvent(line: string): object {
+function parseEvent(line: string): TelemetryEvent {
   const event: unknown = attempt(() => JSON.parse(line));
   if (isRecord(event)) return event;
   return { ts: '', tool: 'unknown', event: 'corrupt_line', detail: line.slice(0, 60) };

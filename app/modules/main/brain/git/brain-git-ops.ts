@@ -1,6 +1,13 @@
 // What the git console changes in a project's repository. One change at a time: each holds its turn from its first
 // check to its last run of git.
-
+import type {
+  AllDiscarded,
+  Committed,
+  Discarded,
+  RolledBack,
+  Unconfirmed,
+} from '../../../../channels/brain-git';
+import type { Refusal } from '../../../../channels/replies';
 import { nameAuthor } from './author';
 import { fromTop, isHash, isNew, status } from './brain-git';
 import { judgeCommit } from './judge-commit';
@@ -9,14 +16,7 @@ import { findRepo, inTurn } from './repository';
 import { excludeRunFiles } from './run-files';
 import { type Git, type GitRun, gitIn, runGit, wordsOf } from './run-git';
 
-export interface Failure {
-  ok: false;
-  error: string;
-}
-/** Asks the user; the same request with `confirm` acts. */
-export type Unconfirmed = Failure & { needConfirm: true; willRevert?: number };
-
-const fail = (error: string): Failure => ({ ok: false, error });
+const fail = (error: string): Refusal => ({ ok: false, error });
 const ask = (warning: string, more = {}): Unconfirmed => ({
   ok: false,
   needConfirm: true,
@@ -26,7 +26,7 @@ const ask = (warning: string, more = {}): Unconfirmed => ({
 
 const WRITE = { timeoutMs: 30_000 };
 
-const change = <Result>(root: string, work: (git: Git) => Promise<Result>): Promise<Result | Failure> =>
+const change = <Result>(root: string, work: (git: Git) => Promise<Result>): Promise<Result | Refusal> =>
   inTurn(root, async () => {
     const { isRepo, problem = '不是 git 仓库' } = await findRepo(root);
     return isRepo ? work(gitIn(root, WRITE)) : fail(problem);
@@ -45,19 +45,13 @@ export interface CommitOptions {
   /** Asked last before the commit: staging a large project takes its time. */
   isCancelled?(): boolean;
 }
-export interface Committed {
-  ok: true;
-  hash: string;
-  committed: number;
-  message: string;
-}
 
 /** The repository's hooks are skipped. */
 export const commit = (
   root: string,
   { message, files, namesFromTop, manual, asksGate, isCancelled }: CommitOptions = {},
 ) =>
-  change<Committed | Failure>(root, async git => {
+  change<Committed | Refusal>(root, async git => {
     const text = String(message ?? '').trim();
     if (!text) return fail('请填写提交说明');
     await excludeRunFiles(root);
@@ -124,15 +118,9 @@ async function oldNames(git: Git, paths: string[]): Promise<string[]> {
   return renames.filter(([, , name]) => names.has(name!)).map(([, old]) => fromTop(old!));
 }
 
-export interface Discarded {
-  ok: true;
-  action: 'deleted' | 'restored';
-  detail: string;
-}
-
 /** The file is named as `status` reports it. */
 export const discardFile = (root: string, file: unknown) =>
-  change<Discarded | Failure>(root, async git => {
+  change<Discarded | Refusal>(root, async git => {
     const path = String(file ?? '');
     if (!path.trim()) return fail('请指定文件');
     if (await isNew(root, path)) {
@@ -150,14 +138,8 @@ export const discardFile = (root: string, file: unknown) =>
     return { ok: true, action: 'restored', detail: '已还原到上次提交的状态' };
   });
 
-export interface AllDiscarded {
-  ok: true;
-  discarded: number;
-  detail: string;
-}
-
 export const discardAll = (root: string, { confirm }: { confirm?: unknown } = {}) =>
-  change<AllDiscarded | Unconfirmed | Failure>(root, async git => {
+  change<AllDiscarded | Unconfirmed | Refusal>(root, async git => {
     if (confirm !== true) {
       return ask('这会丢掉所有**没提交**的改动，且**无法恢复**。确认请传 confirm:true。');
     }
@@ -180,16 +162,9 @@ export const discardAll = (root: string, { confirm }: { confirm?: unknown } = {}
 const isBrain = (path: string) => /(?:^|\/)\.vqr\//.test(path);
 const WITHOUT_BRAIN = ':(top,exclude,glob)**/.vqr/**';
 
-export interface RolledBack {
-  ok: true;
-  reverted: number;
-  hash: string;
-  detail: string;
-}
-
 /** Back to the state before a commit, by one more commit that undoes it and all that followed. */
 export const rollback = (root: string, { hash, confirm }: { hash?: unknown; confirm?: unknown } = {}) =>
-  change<RolledBack | Unconfirmed | Failure>(root, async git => {
+  change<RolledBack | Unconfirmed | Refusal>(root, async git => {
     const from = String(hash ?? '').trim();
     if (!isHash(from)) return fail('请指定要回滚到哪一次提交');
     await excludeRunFiles(root);

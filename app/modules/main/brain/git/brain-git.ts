@@ -1,58 +1,7 @@
 // What the git console shows of a project's repository. Nothing here changes it.
+import type { Commit, Diff, Log, Overview, Status, StatusEntry } from '../../../../channels/brain-git';
 import { findRepo } from './repository';
 import { gitSafe, readGit } from './run-git';
-
-export interface StatusEntry {
-  /** From the top of the repository; a renamed file has its new one. */
-  path: string;
-  /** The states in index and work tree, a character each. */
-  code: string;
-  staged: boolean;
-  untracked: boolean;
-}
-
-export interface Status {
-  ok: boolean;
-  isRepo: boolean;
-  files: StatusEntry[];
-  total: number;
-  stagedCount: number;
-  error?: string;
-}
-
-export interface Commit {
-  hash: string;
-  hashFull: string;
-  date: string;
-  author: string;
-  subject: string;
-  by: 'ai' | 'user' | 'init';
-}
-
-export interface Log {
-  ok: boolean;
-  isRepo: boolean;
-  commits: Commit[];
-  total?: number;
-  error?: string;
-}
-
-export interface Diff {
-  ok: boolean;
-  diff: string;
-  truncated: boolean;
-  lines: number;
-  note?: string;
-}
-
-export interface Overview {
-  ok: boolean;
-  isRepo: boolean;
-  branch: string;
-  status: Status | null;
-  log: Log | null;
-  error?: string;
-}
 
 /** What is answered where there is no repository, or none that git opens. */
 const withoutRepo = (problem: string | undefined) =>
