@@ -77,7 +77,7 @@ it.each([
     expect(await act('discardFile', { file: path })).toMatchObject({ ok: true, action: 'restored' });
     expect(changed()).toEqual(others);
     write(path);
-    expect(await act('commit', { message: name, files: [name] })).toMatchObject({ ok: true, committed: 2 });
+    expect(await act('commit', { message: name, files: [path] })).toMatchObject({ ok: true, committed: 2 });
     expect(listed('show', '--name-only', '--format=', 'HEAD')).toEqual([path]);
     expect(changed()).toEqual(others);
   }
