@@ -4,6 +4,7 @@ import { createReadStream, existsSync } from 'node:fs';
 import { mkdir, open, readdir, rm, stat, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
+import type { SessionEntry, SessionMeta } from '../../../channels/agents';
 import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
 import { takeTurn } from '../../../common/take-turn';
@@ -13,21 +14,8 @@ import { renameWhenFree } from '../files/rename';
 import { onFailedFlush, replaceFile } from '../files/replace-file';
 import { idOf } from './record-id';
 
-type Meta = Record<string, unknown>;
-
-export interface SessionEntry {
-  id: string;
-  meta: Meta;
-  created_at: string;
-  updated_at: string;
-  /** How many there are. */
-  events: number;
-  /** How much of the log this entry knows. */
-  bytes: number;
-}
-
 /** A change of the meta data, or something that happened. */
-type Line = { at: string } & ({ meta: Meta } | { event: unknown });
+type Line = { at: string } & ({ meta: SessionMeta } | { event: unknown });
 
 const LOG_ENDING = '.jsonl';
 

@@ -2,6 +2,7 @@
 import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
+import type { StoredAgent } from '../../../channels/agents';
 import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
 import { idOf } from '../data/record-id';
@@ -27,7 +28,7 @@ export function register({ channels }: HandlerDeps): void {
   channels.handle('vqr-agent-list', () => answerData(listAgents));
   channels.handle('vqr-agent-get', (_event, payload) =>
     answerData(() => {
-      const agent = readRecord(fileOf(agentOf(payload)));
+      const agent = readRecord<StoredAgent>(fileOf(agentOf(payload)));
       if (!agent) throw new Error('本机没有这个智能体');
       return agent;
     }),
@@ -43,7 +44,7 @@ function agentOf(payload: unknown): string {
 }
 
 /** A damaged one is left out and costs no other. */
-function listAgents(): object[] {
+function listAgents(): StoredAgent[] {
   const names = attempt(() => readdirSync(store()), []).filter(name => name.endsWith('.json'));
-  return names.flatMap(name => attempt(() => readRecord(join(store(), name))) ?? []);
+  return names.flatMap(name => attempt(() => readRecord<StoredAgent>(join(store(), name))) ?? []);
 }

@@ -1,11 +1,10 @@
 // What the user has in the cloud for an agent: its tools, tool servers and skills.
 import { net } from 'electron';
+import type { Armory } from '../../../channels/agents';
 import { isRecord } from '../../../common/is-record';
 
 const KINDS = ['tools', 'mcp', 'skills'] as const;
 const LIMIT_MS = 15_000;
-
-export type Armory = Record<(typeof KINDS)[number], unknown[]>;
 
 /** An agent that names what it uses gets only that, by id or name; of what it doesn't speak of it gets all. */
 export async function resolveArmory(agentConfig: unknown, apiBase: unknown, token: unknown): Promise<Armory> {

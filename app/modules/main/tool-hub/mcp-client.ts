@@ -1,7 +1,12 @@
 // Speaks with one tool server, over Streamable HTTP.
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { ErrorCode, type Tool, ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
+import {
+  type CompatibilityCallToolResult,
+  ErrorCode,
+  type Tool,
+  ToolListChangedNotificationSchema,
+} from '@modelcontextprotocol/sdk/types.js';
 import { isRecord } from '../../../common/is-record';
 import { sleep } from '../../../common/sleep';
 import { description } from '../../../program';
@@ -18,7 +23,7 @@ export interface ServerConnection {
   /** As the server has them now. */
   tools: Tool[];
   /** Fails with the tool's own text when it is the tool that failed. */
-  call(name: string, args: unknown): Promise<unknown>;
+  call(name: string, args: unknown): Promise<CompatibilityCallToolResult>;
   isThere(): Promise<boolean>;
   close(): Promise<void>;
 }
@@ -73,7 +78,7 @@ async function listTools(client: Client): Promise<Tool[]> {
   return found;
 }
 
-async function call(client: Client, name: string, args: unknown): Promise<unknown> {
+async function call(client: Client, name: string, args: unknown): Promise<CompatibilityCallToolResult> {
   const result = await client.callTool({ name, arguments: isRecord(args) ? args : {} }, undefined, {
     timeout: CALL_SILENCE_MS,
     resetTimeoutOnProgress: true,

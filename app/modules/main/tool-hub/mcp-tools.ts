@@ -1,16 +1,11 @@
 // What cloud agents bring along: their tool servers and the tools that these offer.
+import type { CompatibilityCallToolResult } from '@modelcontextprotocol/sdk/types.js';
+import type { ConnectReply, McpTool } from '../../../channels/agents';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
 import { sleep } from '../../../common/sleep';
 import { takeTurn } from '../../../common/take-turn';
 import type { ServerConnection } from './mcp-client';
-
-export interface McpTool {
-  name: string;
-  description: string;
-  parameters: Record<string, unknown>;
-  externalOnly?: boolean;
-}
 
 /** What the page tells of a server. */
 type Server = Record<string, unknown>;
@@ -33,11 +28,6 @@ export const getMcpTools = (): McpTool[] =>
         ...(server['externalOnly'] === true && { externalOnly: true }),
       })),
     );
-
-export interface ConnectReply {
-  connected: string[];
-  failed: { name: string; error: string }[];
-}
 
 /**
  * Takes a list of servers, or the record in which an agent's servers came. One that fails costs no other. One that is
@@ -69,7 +59,7 @@ export const disconnectServers = () =>
     await Promise.all([...connected.keys()].map(disconnect));
   });
 
-export async function callTool(name: string, args: unknown): Promise<unknown> {
+export async function callTool(name: string, args: unknown): Promise<CompatibilityCallToolResult> {
   const found = [...connected].find(([, { connection }]) =>
     connection.tools.some(tool => tool.name === name),
   );
