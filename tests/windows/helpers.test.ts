@@ -3,17 +3,20 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import koffi from 'koffi';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { messageOf } from '../../app/common/error-text';
 import type * as NativeHost from '../../app/modules/main/gui/native-host';
 import type * as Mouse from '../../app/modules/main/gui/rpa_click';
 import type * as ReplayHost from '../../app/modules/main/gui/rpa_replay_host';
 import type * as UiaWatch from '../../app/modules/main/gui/uia-watch';
 import { listWindows } from '../../app/modules/main/gui/window-target';
+import { injectTextHumanized } from '../../app/modules/main/gui/workspace_text_inject';
+import { realPowerShell } from '../real-powershell';
 import { closeAll, hasDesktop, load, openProgram, openWindow, takeDesktop, until } from './desktop';
 
 const native = load<typeof NativeHost>('modules/main/gui/native-host.js');
@@ -118,6 +121,25 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
     const { code, output } = await typing;
     expect(code).toBe(20);
     expect(await replay.getText(page)).toBe(text.slice(0, Number(output)));
+    notepad.kill();
+    await until(async () => !(await replay.findWindow(page.windowTitle)));
+  });
+
+  it.skipIf(!realPowerShell)('so does the script where the program is missing', async () => {
+    vi.stubEnv('VQR_NATIVE_DEBUG', '1');
+    vi.stubEnv('PATH', [realPowerShell, process.env['PATH']].join(delimiter));
+    const page = { windowTitle: 'Untitled - Notepad', controlType: 'ControlType.Edit', automationId: '0' };
+    const notepad = openProgram('notepad');
+    await windowTitled(page.windowTitle);
+    const hwnd = listWindows().find(({ title }) => title === page.windowTitle)!.hwnd;
+    await injectTextHumanized('你😀', { hwnd });
+    expect(await replay.getText(page)).toBe('你😀');
+    const typing = injectTextHumanized('a'.repeat(100), { hwnd }).catch(messageOf);
+    await until(async () => (await replay.getText(page))?.endsWith('aa'));
+    openWindow('Intruder', 600, 400);
+    const [, typed] = /「Intruder」.*已输入 (\d+) 字/.exec(String(await typing)) ?? [];
+    expect(await replay.getText(page)).toBe(`你😀${'a'.repeat(Number(typed))}`);
+    vi.unstubAllEnvs();
     notepad.kill();
     await until(async () => !(await replay.findWindow(page.windowTitle)));
   });

@@ -4,7 +4,6 @@ $ProgressPreference = 'SilentlyContinue'
 Add-Type -TypeDefinition @'
 using System;
 using System.Diagnostics;
-using System.Linq;
 using System.Runtime.InteropServices;
 using System.Threading;
 
@@ -68,9 +67,11 @@ public static class VQR_TYPE {
     for (var window = front; window != IntPtr.Zero; window = GetWindow(window, Owner)) {
       if (window == wanted) return true;
     }
-    return new[] { "StartMenuExperienceHost", "ShellExperienceHost" }.Contains(ProgramOf(wanted))
-      && new[] { "SearchHost", "SearchApp", "SearchUI" }.Contains(ProgramOf(front));
+    return IsOne(ProgramOf(wanted), "StartMenuExperienceHost", "ShellExperienceHost")
+      && IsOne(ProgramOf(front), "SearchHost", "SearchApp", "SearchUI");
   }
+
+  static bool IsOne(string name, params string[] names) { return Array.IndexOf(names, name) >= 0; }
 
   // Answers how much was typed. It ends with the program that wants the text, else it would type on into any window.
   public static int Type(string encoded, int program, string handle) {
@@ -94,7 +95,7 @@ public static class VQR_TYPE {
     return at;
   }
 }
-'@ -IgnoreWarnings
+'@ -IgnoreWarnings -WarningAction SilentlyContinue
 $typed = [VQR_TYPE]::Type($env:VQR_TEXT, $env:VQR_PROGRAM, $env:VQR_WINDOW)
 $typed
 if ($typed -lt [Convert]::FromBase64String($env:VQR_TEXT).Length / 2) { exit 20 }
