@@ -9,18 +9,26 @@ import { helperFiles } from './helpers.mjs';
 // The programs that npm packages bring along are those of the system that they were installed on.
 if (process.platform !== 'win32') throw new Error('The Windows installer can only be built on Windows.');
 
+const root = new URL('..', import.meta.url);
+if (!existsSync(new URL('public/js/chat-core.js', root))) {
+  throw new Error(
+    "The installer needs the cloud service's web front end in the folder public/: the ball can't chat without it.",
+  );
+}
 await build();
 const helpers = new URL('../dist/app/native/bin/', import.meta.url);
 if (!helperFiles.every(file => existsSync(new URL(file, helpers)))) {
   throw new Error('The installer needs the desktop helpers, and so a C# compiler.');
 }
 const { DEFAULT_CLOUD_URL } = createRequire(import.meta.url)('../dist/app/settings.js');
+const cloudUrl = (process.env.VQR_CLOUD_URL || DEFAULT_CLOUD_URL).replace(/\/+$/, '');
 const config = new URL('../dist/app/config.json', import.meta.url);
 const development = readFileSync(config);
-writeFileSync(config, JSON.stringify({ cloudUrl: process.env.VQR_CLOUD_URL || DEFAULT_CLOUD_URL }));
+writeFileSync(config, JSON.stringify({ cloudUrl }));
 try {
   const { status } = spawnSync('npx', ['--yes', 'electron-builder@26', '--win'], {
-    cwd: fileURLToPath(new URL('..', import.meta.url)),
+    cwd: fileURLToPath(root),
+    env: { ...process.env, VQR_CLOUD_URL: cloudUrl },
     stdio: 'inherit',
     shell: true,
   });

@@ -7,20 +7,23 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { fetchElectron } from './electron.mjs';
 import { install } from './install.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const require = createRequire(import.meta.url);
 
-/** Where Electron runs: on Windows, whose first start fetches it, and wherever it has been installed. */
-function findElectron() {
-  const isInstalled = existsSync(join(root, 'node_modules', 'electron', 'path.txt'));
-  if (process.platform !== 'win32' && !isInstalled) return undefined;
+/** On Windows the program runs on nothing else; elsewhere a browser takes its place, unless it has been installed. */
+async function findElectron() {
+  if (process.platform !== 'win32') {
+    return existsSync(join(root, 'node_modules', 'electron', 'path.txt')) ? require('electron') : undefined;
+  }
   try {
-    return require('electron');
+    return await fetchElectron();
   } catch (error) {
-    console.warn(`Electron can't be had (${error.message}); a browser takes its place.`);
-    return undefined;
+    console.error(`Electron is missing, and can't be fetched: ${error.message}`);
+    console.error('It comes from GitHub. Another source can be named in the variable ELECTRON_MIRROR.');
+    process.exit(1);
   }
 }
 
@@ -65,8 +68,8 @@ async function waitForCopy(electron) {
 install();
 const { buildIfStale } = await import('./build.mjs');
 await buildIfStale();
+const electron = await findElectron();
 const cloud = await startCloud();
-const electron = findElectron();
 if (!electron && !require('../dist/standin/electron/browser').hasScreen) {
   console.log('There is no display: the windows open unseen.');
 }

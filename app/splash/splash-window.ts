@@ -60,7 +60,7 @@ function send(status: SplashStatus): void {
 }
 
 /** Leaves the user time to see the splash and its last line. */
-export async function closeSplash(relaunches: boolean): Promise<void> {
+export async function finishSplash(relaunches: boolean): Promise<void> {
   await sleep(Math.max(0, openedAt + SHOWN_AT_LEAST_MS - Date.now()));
   splashSend('正在加载主界面...', 'info', 100);
   if (relaunches) {
@@ -68,9 +68,9 @@ export async function closeSplash(relaunches: boolean): Promise<void> {
     splashSend('依赖已装齐，正在自动重启...', 'info', 100);
   }
   await sleep(LAST_LOOK_MS);
-  try {
-    splash?.close();
-  } catch {
-    // The user closed it first.
-  }
+}
+
+/** The last window takes the program with it, so another one stands before. */
+export function closeSplash(): void {
+  if (isLive(splash)) splash.close();
 }

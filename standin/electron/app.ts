@@ -1,6 +1,6 @@
 // The application: its folders, its start and its way to end.
 import { EventEmitter } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { App, CommandLine } from 'electron';
@@ -53,6 +53,8 @@ class Application extends EventEmitter {
   quit = () => void quit(this);
   exit = (code?: number) => void exit(code);
   relaunch = relaunch;
+  /** There are no shortcuts that it could belong to. */
+  setAppUserModelId = (_id: string) => {};
   getVersion = () => readDescription().version;
 
   getPath(name: PathName): string {
@@ -62,6 +64,7 @@ class Application extends EventEmitter {
   }
 
   setPath(name: PathName, path: string): void {
+    if (!existsSync(path)) throw new Error(`Failed to set path: ${path} does not exist`);
     changedPaths.set(name, path);
   }
 }

@@ -3,10 +3,13 @@ import { EventEmitter } from 'node:events';
 import type { BrowserWindowConstructorOptions, LoadFileOptions, Rectangle } from 'electron';
 import type { CDPSession } from 'playwright-core';
 import { app } from './app';
+import { chooseByKey } from './application-menu';
 import { hasScreen } from './browser';
-import { forgetWindow, openWindows } from './ending';
+import { markDestroyed } from './destroyed';
+import { announceLastClosed, openWindows } from './ending';
 import { preventable } from './events';
 import { followGuests } from './guest-view';
+import { checkIntegers, isInteger } from './integers';
 import { screen } from './screen';
 import { WebContents } from './web-contents';
 import { type Placement, place, type WindowState, watchPlacement } from './window-frame';
@@ -29,7 +32,8 @@ export class BrowserWindow extends EventEmitter {
   static #lastId = 0;
   static #focused: BrowserWindow | null = null;
 
-  static getAllWindows = () => [...openWindows.values()] as BrowserWindow[];
+  /** In no promised order; on Windows the newest comes first. */
+  static getAllWindows = () => [...openWindows.values()].reverse() as BrowserWindow[];
   static getFocusedWindow = () => BrowserWindow.#focused;
   static fromId = (id: number) => (openWindows.get(id) as BrowserWindow | undefined) ?? null;
   static fromWebContents = (page: unknown) =>
@@ -42,16 +46,19 @@ export class BrowserWindow extends EventEmitter {
   #isCentred: boolean;
   #visible: boolean;
   #state: WindowState = 'normal';
+  #stateBeforeMinimized: WindowState = 'normal';
   #destroyed = false;
   #session: CDPSession | undefined;
   #placed: Promise<unknown> = Promise.resolve();
 
   constructor(readonly options: BrowserWindowConstructorOptions = {}) {
     super();
-    const { x, y, width = 800, height = 600, show = true, alwaysOnTop = false } = options;
-    const middle = centred(width, height);
-    this.#isCentred = x === undefined && y === undefined;
-    this.#bounds = { x: x ?? middle.x, y: y ?? middle.y, width, height };
+    const { x, y, show = true, alwaysOnTop = false } = options;
+    // What is no whole number counts as left out.
+    const width = isInteger(options.width) ? options.width : 800;
+    const height = isInteger(options.height) ? options.height : 600;
+    this.#isCentred = !isInteger(x) || !isInteger(y);
+    this.#bounds = this.#isCentred ? centred(width, height) : { x: x!, y: y!, width, height };
     this.#visible = show;
     this.wishes = { alwaysOnTop, level: 'normal', ignoresMouse: false };
     this.webContents = new WebContents(this, options.webPreferences?.preload);
@@ -63,7 +70,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   isDestroyed = () => this.#destroyed;
-  isVisible = () => this.#visible && !this.#destroyed;
+  isVisible = () => this.#visible && !this.isMinimized();
   isFocused = () => BrowserWindow.#focused === this;
   isMinimized = () => this.#state === 'minimized';
   isMaximized = () => this.#state === 'maximized';
@@ -92,6 +99,7 @@ export class BrowserWindow extends EventEmitter {
     this.#arrange();
     const stop = hasScreen ? watchPlacement(session, placement => this.#adopt(placement)) : () => {};
     this.webContents.on('touched', () => this.focus());
+    this.webContents.on('shortcut', key => chooseByKey(key, this));
     this.webContents.once('destroyed', stop);
   }
 
@@ -124,6 +132,7 @@ export class BrowserWindow extends EventEmitter {
     if (state === before) return;
     this.#state = state;
     if (state === 'minimized') {
+      this.#stateBeforeMinimized = before;
       this.blur();
       this.emit('minimize', preventable());
     }
@@ -141,7 +150,10 @@ export class BrowserWindow extends EventEmitter {
   }
 
   setBounds(change: Partial<Rectangle>): void {
-    this.#move({ ...this.#bounds, ...change });
+    checkIntegers(...Object.values(change));
+    const { minWidth = 0, minHeight = 0 } = this.options;
+    const { x, y, width, height } = { ...this.#bounds, ...change };
+    this.#move({ x, y, width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
     this.#arrange();
   }
 
@@ -159,6 +171,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   maximize(): void {
+    this.showInactive();
     this.#change('maximized');
   }
 
@@ -168,7 +181,7 @@ export class BrowserWindow extends EventEmitter {
 
   restore(): void {
     const wasMinimized = this.isMinimized();
-    this.#change('normal');
+    this.#change(wasMinimized ? this.#stateBeforeMinimized : 'normal');
     if (wasMinimized) this.focus();
   }
 
@@ -192,8 +205,9 @@ export class BrowserWindow extends EventEmitter {
     this.blur();
   }
 
+  /** Changes nothing while the window doesn't show. */
   focus(): void {
-    if (this.#destroyed || !this.isFocusable()) return;
+    if (!this.isVisible() || !this.isFocusable()) return;
     this.moveTop();
     if (this.isFocused()) return;
     BrowserWindow.#focused?.blur();
@@ -226,15 +240,18 @@ export class BrowserWindow extends EventEmitter {
   close(): void {
     const event = preventable();
     this.emit('close', event);
-    if (!event.defaultPrevented) setImmediate(() => this.destroy());
+    if (!event.defaultPrevented) this.destroy();
   }
 
   destroy(): void {
     if (this.#destroyed) return;
+    const { id } = this;
     this.blur();
     this.#destroyed = true;
-    this.webContents.close();
-    this.emit('closed', preventable());
-    forgetWindow(this.id, app);
+    if (!this.webContents.isDestroyed()) this.webContents.close();
+    openWindows.delete(id);
+    markDestroyed(this, ['options', 'wishes', 'openingBounds']);
+    this.emit('closed');
+    announceLastClosed(app);
   }
 }

@@ -18,7 +18,7 @@ export const desktopCapturer: Pick<DesktopCapturer, 'getSources'> = {
     const describe = async (monitor: Monitor, index: number) =>
       ({
         id: `screen:${index}:0`,
-        name: desktop.monitors.length > 1 ? `Screen ${index + 1}` : 'Entire screen',
+        name: desktop.monitors.length > 1 ? `Screen ${index + 1}` : 'Entire Screen',
         display_id: areNameless ? '' : String(monitor.id),
         thumbnail: await takePicture(desktop, monitor, thumbnailSize),
       }) as DesktopCapturerSource;

@@ -18,7 +18,8 @@ export const lastDuties: (() => unknown)[] = [];
 
 const TIDY_LIMIT_MS = 5000;
 
-let nextStart: (() => void) | undefined;
+/** As many as were asked for. */
+const nextStarts: (() => void)[] = [];
 let quitting = false;
 
 /** The next process shares this one's output and process group: whoever waits for the program waits for it too. */
@@ -29,7 +30,7 @@ export function relaunch({ args = process.argv.slice(1) }: RelaunchOptions = {})
         stdio: ['inherit', 'inherit', 'inherit', lifeline],
       }
     : { stdio: 'inherit' };
-  nextStart = () => void spawn(process.execPath, [...process.execArgv, ...args], options);
+  nextStarts.push(() => void spawn(process.execPath, [...process.execArgv, ...args], options));
 }
 
 async function tidyUp(): Promise<void> {
@@ -40,7 +41,7 @@ export async function exit(code = 0): Promise<void> {
   quitting = true;
   // A page that shows a message box can hold the browser up; the end of the process ends it too.
   await Promise.race([tidyUp(), sleep(TIDY_LIMIT_MS)]).catch(console.error);
-  nextStart?.();
+  for (const start of nextStarts) start();
   process.exit(code);
 }
 
@@ -74,7 +75,6 @@ export async function quit(app: EventEmitter): Promise<void> {
 }
 
 /** A window is gone; its owner may want to quit after the last one. */
-export function forgetWindow(id: number, app: EventEmitter): void {
-  openWindows.delete(id);
+export function announceLastClosed(app: EventEmitter): void {
   if (openWindows.size === 0 && !quitting) app.emit('window-all-closed');
 }

@@ -45,9 +45,9 @@ class GuestContents extends EventEmitter {
     await this.navigation.load(this.session, url);
   }
 
-  async executeJavaScript(code: string): Promise<unknown> {
+  async executeJavaScript(code: string, userGesture?: boolean): Promise<unknown> {
     await this.navigation.settled();
-    return evaluate(this.session, code, this.world);
+    return evaluate(this.session, code, { world: this.world, userGesture });
   }
 
   async capturePage(): Promise<NativeImage> {

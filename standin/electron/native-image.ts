@@ -2,6 +2,7 @@
 import { crc32, deflateSync } from 'node:zlib';
 import type { NativeImage, nativeImage as RealImage, Rectangle, Size } from 'electron';
 import type { Sharp } from 'sharp';
+import { checkIntegers } from './integers';
 
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 /** Eight bits for each of red, green, blue and alpha. */
@@ -39,7 +40,13 @@ class Picture {
   isEmpty = () => this.#pixels.length === 0;
   getSize = () => ({ ...this.#size });
 
-  crop({ x, y, width, height }: Rectangle): NativeImage {
+  /** What reaches over the edge is cut off. */
+  crop(part: Rectangle): NativeImage {
+    checkIntegers(part.x, part.y, part.width, part.height);
+    const x = Math.max(part.x, 0);
+    const y = Math.max(part.y, 0);
+    const width = Math.max(Math.min(part.x + part.width, this.#size.width) - x, 0);
+    const height = Math.max(Math.min(part.y + part.height, this.#size.height) - y, 0);
     const row = (line: number) => ((y + line) * this.#size.width + x) * 4;
     const rows = Array.from({ length: height }, (_, line) =>
       this.#pixels.subarray(row(line), row(line) + width * 4),

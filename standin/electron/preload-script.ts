@@ -19,7 +19,8 @@ export interface PageMessage {
 type Message =
   | ({ kind: 'request'; request: number } & PageMessage)
   | ({ kind: 'message' } & PageMessage)
-  | { kind: 'touched' };
+  | { kind: 'touched' }
+  | { kind: 'shortcut'; key: string };
 
 /** A page asks this address, on its own origin, for the answer to a synchronous message. */
 export const SYNC_ADDRESS = '/.electron/sync';
@@ -27,6 +28,8 @@ export const SYNC_ADDRESS = '/.electron/sync';
 export const MEDIA_ADDRESS = '/.electron/media';
 /** Only preload scripts know it: a page's own scripts can send to the address, too. */
 export const SYNC_KEY = randomUUID();
+/** What a page passes for the path of a file begins with it. */
+const FILE_MARK = `${randomUUID()}:`;
 const WORLD = 'preload';
 
 const readScript = (name: string) => readFileSync(join(__dirname, `${name}.page.js`), 'utf8');
@@ -38,6 +41,7 @@ function composePreload(linkName: string, preload: string | undefined): string {
 const linkName = ${JSON.stringify(linkName)};
 const syncAddress = ${JSON.stringify(SYNC_ADDRESS)};
 const syncKey = ${JSON.stringify(SYNC_KEY)};
+const fileMark = ${JSON.stringify(FILE_MARK)};
 const process = ${JSON.stringify(surroundings)};
 ${readScript('preload-world')}
 ((module, exports) => {
@@ -58,21 +62,30 @@ export async function installPreload(session: CDPSession, contents: WebContents,
   const linkName = randomUUID();
   let world: number | undefined;
 
-  async function deliver(delivery: object, contextId = world): Promise<void> {
+  async function deliver(message: string, contextId = world): Promise<void> {
     if (contextId === undefined) return;
-    const expression = `deliver(${JSON.stringify(toWire(delivery))})`;
+    const expression = `deliver(${JSON.stringify(message)})`;
     // A page that has gone meanwhile needs no delivery.
     await session.send('Runtime.evaluate', { expression, contextId }).catch(() => {});
+  }
+
+  /** Empty for a file that a script has made. */
+  async function findPath(argument: unknown, contextId: number): Promise<unknown> {
+    if (typeof argument !== 'string' || !argument.startsWith(FILE_MARK)) return argument;
+    const expression = `droppedFile(${argument.slice(FILE_MARK.length)})`;
+    const { result } = await session.send('Runtime.evaluate', { expression, contextId });
+    return (await session.send('DOM.getFileInfo', { objectId: result.objectId! })).path;
   }
 
   /** Only the page that asked gets the answer: the next one counts its requests anew. */
   async function answer({ request, url, channel, args }: PageMessage & { request: number }, asker: number) {
     try {
-      const value = await ipcMain.request(channel, eventFrom(contents, url), ...args);
-      await deliver({ request, value }, asker);
+      const known = await Promise.all(args.map(argument => findPath(argument, asker)));
+      const value = await ipcMain.request(channel, eventFrom(contents, url), ...known);
+      await deliver(toWire({ request, value }), asker);
     } catch (error) {
       console.error(`Error occurred in handler for '${channel}':`, error);
-      await deliver({ request, error: `Error invoking remote method '${channel}': ${error}` }, asker);
+      await deliver(toWire({ request, error: `Error invoking remote method '${channel}': ${error}` }), asker);
     }
   }
 
@@ -87,6 +100,7 @@ export async function installPreload(session: CDPSession, contents: WebContents,
     const message = fromWire(payload) as Message;
     if (message.kind === 'request') void answer(message, executionContextId);
     else if (message.kind === 'touched') contents.emit('touched');
+    else if (message.kind === 'shortcut') contents.emit('shortcut', message.key);
     else announce(ipcMain, message.channel, eventFrom(contents, message.url), ...message.args);
   });
 

@@ -1,5 +1,5 @@
 // What a preload script finds in its own world: the `electron` module with its end of the channels.
-import type { ContextBridge, IpcRenderer } from 'electron';
+import type { ContextBridge, IpcRenderer, WebUtils } from 'electron';
 import { fromWire, toWire } from './wire';
 import { linkWorlds } from './world-link';
 
@@ -8,6 +8,7 @@ declare const linkName: string;
 declare const postToMain: (message: string) => void;
 declare const syncAddress: string;
 declare const syncKey: string;
+declare const fileMark: string;
 
 type Listener = (event: object, ...args: unknown[]) => void;
 type Settle = { resolve(value: unknown): void; reject(reason: unknown): void };
@@ -56,6 +57,13 @@ const contextBridge = {
   executeInMainWorld: ({ func, args }) => run(func, args),
 } satisfies Partial<ContextBridge>;
 
+const files: File[] = [];
+
+/** The browser tells a file's path to the main process alone, which puts it where it finds the mark. */
+const webUtils = {
+  getPathForFile: file => `${fileMark}${files.push(file) - 1}`,
+} satisfies Partial<WebUtils>;
+
 function deliver(text: string): void {
   const delivery = fromWire(text) as Delivery;
   if ('channel' in delivery) {
@@ -71,10 +79,18 @@ function deliver(text: string): void {
 // Keyboard focus is always pretended for the page, so a person's change of window shows in where they press.
 addEventListener('pointerdown', () => post({ kind: 'touched' }), true);
 
+// Whatever the page leaves of them goes to the menu, as in Electron, and never to the browser.
+addEventListener('keydown', event => {
+  if (event.defaultPrevented || !event.ctrlKey || !['w', 'r'].includes(event.key)) return;
+  event.preventDefault();
+  post({ kind: 'shortcut', key: event.key });
+});
+
 Object.assign(globalThis, {
   deliver,
+  droppedFile: (id: number) => files[id],
   require: (name: string) => {
-    if (name === 'electron') return { contextBridge, ipcRenderer };
+    if (name === 'electron') return { contextBridge, ipcRenderer, webUtils };
     throw new Error(`module not found: ${name}`);
   },
 });

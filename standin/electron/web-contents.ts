@@ -12,11 +12,13 @@ import type {
 import type { CDPSession, ConsoleMessage, Page } from 'playwright-core';
 import { app } from './app';
 import { closePage, hasScreen, isOwnPage, openPage, WINDOW_ADDRESS } from './browser';
+import { markDestroyed } from './destroyed';
 import { announce, preventable } from './events';
 import { pictureOf } from './native-image';
 import { Navigation } from './navigation';
 import { installPreload } from './preload-script';
 import { routeRequests } from './requests';
+import { toWire } from './wire';
 
 type WindowOpenHandler = Parameters<ElectronContents['setWindowOpenHandler']>[0];
 
@@ -30,7 +32,7 @@ interface Host {
 interface OpenPage {
   page: Page;
   session: CDPSession;
-  deliver(delivery: object): Promise<void>;
+  deliver(message: string): Promise<void>;
 }
 
 const LEVELS: Record<string, [level: number, name: string]> = {
@@ -44,20 +46,38 @@ const FIRST_PROCESS = 1_000_000;
 /** By their ids; those of embedded pages, too. */
 export const contentsById = new Map<number, { isDestroyed(): boolean }>();
 
-/** Runs a script as if the user had done it, in the page itself unless another world is named. */
-export async function evaluate(session: CDPSession, code: string, contextId?: number): Promise<unknown> {
+interface ScriptOptions {
+  /** Where it runs; in the page itself when none is named. */
+  world?: number | undefined;
+  /** As if the user had done it. */
+  userGesture?: boolean | undefined;
+}
+
+/** Fails for a result that can't be copied, such as an element of the page. */
+export async function evaluate(
+  session: CDPSession,
+  code: string,
+  { world, userGesture = false }: ScriptOptions = {},
+): Promise<unknown> {
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
     expression: code,
     awaitPromise: true,
-    returnByValue: true,
-    userGesture: true,
-    ...(contextId !== undefined && { contextId }),
+    userGesture,
+    ...(world !== undefined && { contextId: world }),
   });
   if (exceptionDetails) {
     const { description = exceptionDetails.text } = exceptionDetails.exception ?? {};
     throw new Error(description.replace(/\n {4}at .*/s, '').replace(/^Error: /, ''));
   }
-  return result.value;
+  const { objectId } = result;
+  if (!objectId) return result.value;
+  const copy = await session.send('Runtime.callFunctionOn', {
+    objectId,
+    functionDeclaration: 'function () { return structuredClone(this); }',
+    returnByValue: true,
+  });
+  if (copy.exceptionDetails) throw new Error('An object could not be cloned.');
+  return copy.result.value;
 }
 
 type Clip = Rectangle & { scale: number };
@@ -123,10 +143,10 @@ export class WebContents extends EventEmitter {
   }
 
   /** Waits for a page that is still loading, as Electron does. */
-  async executeJavaScript(code: string): Promise<unknown> {
+  async executeJavaScript(code: string, userGesture?: boolean): Promise<unknown> {
     const { session } = await this.#open();
     await this.navigation.settled();
-    return evaluate(session, code);
+    return evaluate(session, code, { userGesture });
   }
 
   async capturePage(): Promise<NativeImage> {
@@ -134,8 +154,10 @@ export class WebContents extends EventEmitter {
     return takePicture(session);
   }
 
+  /** Fails at once for what can't be copied. */
   send(channel: string, ...args: unknown[]): void {
-    this.#use(({ deliver }) => deliver({ channel, args }));
+    const message = toWire({ channel, args });
+    this.#use(({ deliver }) => deliver(message));
   }
 
   focus(): void {
@@ -174,6 +196,7 @@ export class WebContents extends EventEmitter {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
     this.navigation.stop();
+    markDestroyed(this, ['window', 'preload', 'navigation', 'guestFrames']);
     announce(this, 'destroyed');
   }
 

@@ -8,7 +8,9 @@ export interface Codec {
 
 const plain: Codec = {
   pack: value => {
-    if (typeof value === 'function') throw new Error('An object could not be cloned.');
+    if (typeof value === 'function' || typeof value === 'symbol' || value instanceof Promise) {
+      throw new Error('An object could not be cloned.');
+    }
     return undefined;
   },
   unpack: kind => {

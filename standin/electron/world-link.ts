@@ -28,6 +28,9 @@ export function linkWorlds(
   /** The other world's functions: sent back, each arrives there as itself. */
   const borrowed = new Map<unknown, number>();
   const pending = new Map<number, Settle>();
+  /** Of the other world. */
+  const files: File[] = [];
+  let sentFiles = 0;
   let promises = 0;
   let answer = { value: undefined } as Outcome;
 
@@ -50,8 +53,17 @@ export function linkWorlds(
     return answer.value;
   }
 
+  /** Files have no copy in text, but an event carries them as they are. */
+  function handOver(file: File): number {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(file);
+    shared.dispatchEvent(new DragEvent(`${outgoing}-file`, { dataTransfer }));
+    return sentFiles++;
+  }
+
   const codec: Codec = {
     pack: value => {
+      if (value instanceof File) return { $: 'file', value: handOver(value) };
       if (borrowed.has(value)) return { $: 'own function', value: borrowed.get(value) };
       if (typeof value === 'function') return { $: 'function', value: functions.push(value as Callable) - 1 };
       return isPromise(value) ? { $: 'promise', value: announce(value) } : undefined;
@@ -59,6 +71,7 @@ export function linkWorlds(
     unpack: (kind, value) => {
       const id = value as number;
       if (kind === 'own function') return functions[id];
+      if (kind === 'file') return files[id];
       if (kind === 'function') {
         const call = (...args: unknown[]) => callThere(id, args);
         borrowed.set(call, id);
@@ -83,6 +96,9 @@ export function linkWorlds(
     else promise?.resolve(outcome.value);
   }
 
+  shared.addEventListener(`${incoming}-file`, event => {
+    files.push((event as DragEvent).dataTransfer!.files[0]!);
+  });
   shared.addEventListener(incoming, event => {
     const message = fromWire((event as CustomEvent<string>).detail, codec) as Message;
     if (message.kind === 'call') post({ kind: 'answer', ...callHere(message) });

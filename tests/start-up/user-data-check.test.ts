@@ -6,6 +6,7 @@ import { _setActiveWriteLog } from '../../app/common/logger';
 import { checkUserDataWritable } from '../../app/start-up/user-data-check';
 
 const usual = app.getPath('userData');
+const getPath = vi.spyOn(app, 'getPath');
 const log = vi.fn();
 const showMessageBox = vi.spyOn(dialog, 'showMessageBox');
 
@@ -16,14 +17,14 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue();
 });
 afterEach(() => {
-  app.setPath('userData', usual);
+  getPath.mockReturnValue(usual);
   _setActiveWriteLog(undefined);
   vi.useRealTimers();
 });
 
 it('creates the folder and leaves nothing in it', () => {
   const folder = join(usual, 'new', 'data');
-  app.setPath('userData', folder);
+  getPath.mockReturnValue(folder);
   checkUserDataWritable();
   vi.runAllTimers();
   expect(log).toHaveBeenLastCalledWith('信息', '启动', `userData 可写自检通过: ${folder}`);
@@ -31,7 +32,7 @@ it('creates the folder and leaves nothing in it', () => {
 });
 
 it('warns once, three seconds later, when nothing can be written', () => {
-  app.setPath('userData', '/dev/null/data');
+  getPath.mockReturnValue('/dev/null/data');
   checkUserDataWritable();
   const detail = 'userData 目录不可写: /dev/null/data — ENOTDIR';
   expect(log).toHaveBeenLastCalledWith('错误', '启动', detail);

@@ -1,5 +1,9 @@
 // Cloned voices, and the media and files that conversations keep.
+import { webUtils } from 'electron';
 import { type MemberTable, orDefault } from '../relay';
+
+/** Pages know a dropped file, but not where it lies. */
+const pathOf = (source: unknown) => (source instanceof File ? webUtils.getPathForFile(source) : source);
 
 export const mediaMembers = {
   // Voice cloning
@@ -41,7 +45,7 @@ export const mediaMembers = {
     args: (dataUrl, sandboxPath) => [dataUrl, orDefault(sandboxPath, '')],
   },
   moveComfyOutput: { request: 'move-comfy-output', args: opts => [orDefault(opts, {})] },
-  saveSandboxImport: { request: 'sandbox-save-import', args: 1 },
+  saveSandboxImport: { request: 'sandbox-save-import', args: source => [pathOf(source)] },
   readLocalFileAsDataUrl: { request: 'local-file-read-data-url', args: fp => [orDefault(fp, '')] },
   getAttachment: { request: 'get-attachment', args: 1 },
   pickZodurSaveDir: { request: 'zodur-pick-save-dir' },

@@ -39,7 +39,7 @@ async function coverDesktop() {
 }
 
 it.each([
-  ['the hook ends', () => S._session!.ps.kill(), ['panel', 'highlight'], true],
+  ['the hook ends', () => S._session!.ps.kill(), ['highlight', 'panel'], true],
   ['a person closes the panel', () => S._panel!.close(), [], false],
   ['the panel closes itself', () => recorder.closePanel(), [], false],
   ['the main window closes', () => mainWindow.close(), [], false],
@@ -47,20 +47,23 @@ it.each([
   await coverDesktop();
   expect(mainWindow.isMinimized()).toBe(true);
   end();
-  await vi.waitFor(() => expect(openPages()).toEqual(left));
+  await vi.waitFor(() => expect(openPages().sort()).toEqual(left));
   expect(existsSync(_MENU_FLAG)).toBe(false);
   expect(isPicking()).toBe(false);
   expect([recorder.isRecording(), flags.__vqrRpaPanelOpen]).toEqual([isRecording, isRecording]);
 });
 
-it('a panel that opens while a recording runs learns of it, and can end it', () => {
+it('a panel that opens or is loaded anew while a recording runs learns of it, and can end it', () => {
   recorder.start('周报');
   recorder.openPanel();
   const page = S._panel!.webContents;
   const told = vi.spyOn(page, 'send');
-  page.emit('did-finish-load');
   const data = expect.objectContaining({ name: '周报', baseIndex: 0 });
-  expect(told).toHaveBeenCalledWith('rpa-recording-event', { event: 'started', data });
+  for (const times of [1, 2]) {
+    page.emit('did-finish-load');
+    expect(told).toHaveBeenCalledTimes(times);
+    expect(told).toHaveBeenLastCalledWith('rpa-recording-event', { event: 'started', data });
+  }
 });
 
 it('when the menu can no longer answer, or cannot be made', async () => {

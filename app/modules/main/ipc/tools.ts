@@ -12,6 +12,7 @@ import { memorySelfcheck, memorySnapshot } from '../tool-hub/memory-reads';
 import { offeredTools } from '../tool-hub/offered-tools';
 import { skillsLibrary } from '../tool-hub/skills-library';
 import type { HandlerDeps } from './deps';
+import { isQuitInVain } from './update';
 
 export function register({ channels, mainWindow, writeLog }: HandlerDeps): void {
   channels.handle('approval-answer', (_event, request) => answerApproval(request));
@@ -21,7 +22,10 @@ export function register({ channels, mainWindow, writeLog }: HandlerDeps): void 
   for (const end of ['did-navigate', 'render-process-gone', 'destroyed'] as const) {
     mainWindow.webContents.on(end as 'destroyed', () => cancelUnanswerable(writeLog));
   }
-  app.on('before-quit', endAllExecutions);
+  // One that is taken back, as when an update's installer couldn't start, leaves them alone.
+  app.on('before-quit', () => {
+    if (!isQuitInVain()) endAllExecutions();
+  });
   channels.handle('cancel-execute-tool', (_event, request) => cancelExecution(request, writeLog));
   channels.handle('job-kill-local', (_event, request) => killJob(request, writeLog));
   channels.handle('memory-snapshot', (_event, request) => memorySnapshot(request));

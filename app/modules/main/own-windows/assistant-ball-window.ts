@@ -1,10 +1,12 @@
 // The assistant ball's window: transparent, above all others, and held at its bottom right corner while it grows and
 // shrinks. Its size is never read back: at scales other than 100 % Windows reports a larger one, and the ball would
 // grow or creep with every move.
+
 import { type BrowserWindow, type Point, screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { isLive } from '../../../common/live-window';
 import { writeLog } from '../../../common/logger';
+import { whole } from '../../../common/whole';
 import { CLEAR, openTransparentWindow } from './transparent-window';
 
 interface Ball {
@@ -38,8 +40,7 @@ function insideWorkArea({ x, y }: Point, { width, height }: Ball['size']): Point
 }
 
 function place({ window, size }: Ball, { x, y }: Point): void {
-  const { round } = Math;
-  const bounds = { x: round(x), y: round(y), width: round(size.width), height: round(size.height) };
+  const bounds = { x: whole(x), y: whole(y), width: whole(size.width), height: whole(size.height) };
   window.setBounds(bounds, false);
 }
 

@@ -1,10 +1,12 @@
 // The overlay ruler's window: transparent, above all others, and out of the mouse's way. Its size is never read back:
 // at scales other than 100 % Windows reports a larger one, and the window would grow with every move.
+
 import type { BrowserWindow, Rectangle, Size } from 'electron';
 import { push } from '../../../channels';
 import { hasLivePage, isLive } from '../../../common/live-window';
 import { writeLog } from '../../../common/logger';
-import { overlayRef } from './shared-windows';
+import { overlayRef } from '../../../common/shared-windows';
+import { whole } from '../../../common/whole';
 import { openTransparentWindow } from './transparent-window';
 
 const FIRST_SIZE: Size = { width: 600, height: 480 };
@@ -86,7 +88,7 @@ export function toggleOverlay(mainWindow: BrowserWindow): boolean {
 export const overlayBounds = (): Rectangle => liveOverlay()?.getBounds() ?? { x: 0, y: 0, ...FIRST_SIZE };
 
 export function moveOverlay(x: number, y: number): void {
-  liveOverlay()?.setBounds({ x: Math.round(x), y: Math.round(y), ...size }, false);
+  liveOverlay()?.setBounds({ x: whole(x), y: whole(y), ...size }, false);
 }
 
 export function placeOverlay({ x, y, width, height }: Rectangle): void {

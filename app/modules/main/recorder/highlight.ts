@@ -1,10 +1,12 @@
 // The frame around the element under the pointer, or around the window that was chosen. One window serves a whole
 // recording: it follows the pointer many times a second.
+
 import type { BrowserWindow } from 'electron';
 import { type PushChannels, push } from '../../../channels';
 import { attempt } from '../../../common/attempt';
 import { isLive } from '../../../common/live-window';
 import type { Area, UiaElement } from '../../../common/recorded-script';
+import { whole } from '../../../common/whole';
 import { closeWindow, openPage, raise, SHEER } from './pages';
 import { _normHwnd, _physToLogicalRect, S } from './state';
 
@@ -44,8 +46,8 @@ export function _showHighlight({ rect, name, controlType }: Framed, locked: bool
   attempt(() => {
     const { x, y, width, height } = _physToLogicalRect(rect);
     window.setBounds({
-      x: Math.round(x),
-      y: Math.round(y),
+      x: whole(x),
+      y: whole(y),
       width: Math.max(1, Math.round(width)),
       height: Math.max(1, Math.round(height)),
     });

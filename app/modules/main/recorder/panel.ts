@@ -51,8 +51,8 @@ export function _createPanel(): BrowserWindow | null {
       panel.show();
       raise(panel);
     });
-    // What was told before its page was there is lost, and the panel couldn't end the recording.
-    panel.webContents.once('did-finish-load', tellOfStart);
+    // A page knows nothing of what was told before it was there, and the panel couldn't end the recording.
+    panel.webContents.on('did-finish-load', tellOfStart);
     panel.on('move', _syncPanelBounds);
     panel.on('resize', _syncPanelBounds);
     panel.once('close', abandon);

@@ -1,9 +1,9 @@
 import { BrowserWindow } from 'electron';
 import sharp from 'sharp';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { overlayRef } from '../../../../app/common/shared-windows';
 import type { OverlayDeps } from '../../../../app/modules/main/ipc/deps';
 import { register } from '../../../../app/modules/main/ipc/overlay';
-import { overlayRef } from '../../../../app/modules/main/own-windows/shared-windows';
 import { readDesktop, setDesktop } from '../../../../standin/desktop/state';
 import type { BrowserWindow as StandinWindow } from '../../../../standin/electron/browser-window';
 import { channels, request, send } from '../../../channels';

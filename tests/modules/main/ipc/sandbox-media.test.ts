@@ -66,6 +66,7 @@ it('keeps the order of files of the same time among thousands', async () => {
 it('lists the common folders when no sandbox is chosen', async () => {
   setVideoOutBase('');
   // Installed in a folder of its own: other test files use the built program's.
+  make(1, sandbox, 'vqr.exe');
   app.setPath('exe', join(sandbox, 'vqr.exe'));
   Object.assign(app, { isPackaged: true });
   onTestFinished(() => void Object.assign(app, { isPackaged: false }));

@@ -1,15 +1,17 @@
 import { EventEmitter } from 'node:events';
 import { createRequire } from 'node:module';
-import { app, type BrowserWindow } from 'electron';
+import { app, BrowserWindow } from 'electron';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { _setActiveWriteLog } from '../../../../app/common/logger';
+import { main } from '../../../../app/common/shared-windows';
 import type { HandlerDeps } from '../../../../app/modules/main/ipc/deps';
+import { register as registerTools } from '../../../../app/modules/main/ipc/tools';
 import { register, registerUpdateChannels, setUpUpdates } from '../../../../app/modules/main/ipc/update';
-import { main } from '../../../../app/modules/main/own-windows/shared-windows';
+import { activeExecutions, newExecution } from '../../../../app/modules/main/tool-hub/executions';
 import { description } from '../../../../app/program';
 import { attachQuitPaths, isQuitting } from '../../../../app/start-up/quit';
 import { ipcMain } from '../../../../standin/electron/ipc-main';
-import { request } from '../../../channels';
+import { channels, request } from '../../../channels';
 
 const client = Object.assign(new EventEmitter(), {
   autoDownload: false,
@@ -92,6 +94,11 @@ it('ends at once for an installer, whoever asked for it, and goes on when there 
   registerAnew(true);
   register({} as HandlerDeps);
   attachQuitPaths();
+  registerTools({
+    channels,
+    mainWindow: new BrowserWindow({ show: false }),
+    writeLog: log,
+  } as unknown as HandlerDeps);
   const quit = vi.spyOn(app, 'quit').mockReturnValue();
   /** Whether the program would end at once. */
   const requestQuit = () => {
@@ -118,6 +125,8 @@ it('ends at once for an installer, whoever asked for it, and goes on when there 
 
   // Or only when it has asked the program to quit.
   const ends: boolean[] = [];
+  const execution = newExecution();
+  activeExecutions.add(execution);
   client.quitAndInstall.mockImplementation(() => {
     setImmediate(() => ends.push(requestQuit()));
     queueMicrotask(() => client.emit('error', new Error('spawn EPERM')));
@@ -125,8 +134,10 @@ it('ends at once for an installer, whoever asked for it, and goes on when there 
   expect(await request('vqr-quit-install')).toEqual({ ok: true });
   expect(isQuitting()).toBe(false);
   await vi.waitFor(() => expect(ends).toEqual([false]));
+  expect(execution.cancelled).toBe(false);
   expect([isQuitting(), quit.mock.calls]).toEqual([false, []]);
 
   expect(requestQuit()).toBe(false);
+  expect(execution.cancelled).toBe(true);
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
 });

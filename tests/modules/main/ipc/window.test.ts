@@ -82,10 +82,11 @@ it('tells the page about the program', async () => {
 });
 
 it('survives the main window', async () => {
+  const { executeJavaScript } = page;
   main.destroy();
   expect(requestSync('force-refocus-sync')).toBe(false);
   expect(await request('debug-window-state')).toEqual({ destroyed: true });
   tell('window-minimize');
   tell('show-error', 'a', 'b');
-  expect(page.executeJavaScript).not.toHaveBeenCalled();
+  expect(executeJavaScript).not.toHaveBeenCalled();
 });

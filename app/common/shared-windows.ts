@@ -1,6 +1,6 @@
 // The windows that several parts of the main process reach.
 import type { BrowserWindow } from 'electron';
-import { isLive } from '../../../common/live-window';
+import { isLive } from './live-window';
 
 export interface FloatingWindows {
   /** Task id to the floating window of that task. */
@@ -11,7 +11,7 @@ export interface OverlayHolder {
   window: BrowserWindow | null;
 }
 
-/** None until the splash has closed; from then on the same window for the life of the process. */
+/** None while the splash shows; from then on the same window for the life of the process. */
 export const main: { window: BrowserWindow | null } = { window: null };
 export const floatingWindowsRef: FloatingWindows = { windows: new Map() };
 export const overlayRef: OverlayHolder = { window: null };
