@@ -1,6 +1,6 @@
 // What it takes to join many clips into one film.
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -18,7 +18,8 @@ work_for(Job())
 start = time.monotonic()
 concat({"op": "concat", "clips": sys.argv[3:], "outDir": sys.argv[2]})
 kibibytes = resource.getrusage(resource.RUSAGE_CHILDREN).ru_maxrss
-print(json.dumps({"seconds": time.monotonic() - start, "mebibytes": kibibytes / 1024}))`;
+with open(sys.argv[2] + "/report", "w") as report:
+    json.dump({"seconds": time.monotonic() - start, "mebibytes": kibibytes / 1024}, report)`;
 
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-films-'));
@@ -27,9 +28,8 @@ export async function measure() {
     const source = 'testsrc2=size=1280x720:rate=30:duration=2';
     execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', source, '-pix_fmt', 'yuv420p', clip]);
     const clips = Array(CLIPS).fill(clip);
-    const output = execFileSync('python3', ['-c', JOIN, scripts, folder, ...clips], { encoding: 'utf8' });
-    // Beside it stands how far ffmpeg was.
-    const { seconds, mebibytes } = JSON.parse(output.split('\n').find(line => line.startsWith('{')));
+    execFileSync('python3', ['-c', JOIN, scripts, folder, ...clips], { stdio: 'ignore' });
+    const { seconds, mebibytes } = JSON.parse(readFileSync(join(folder, 'report'), 'utf8'));
     const name = `${CLIPS} clips of 720p joined`;
     return [
       { name, value: seconds, unit: 's' },

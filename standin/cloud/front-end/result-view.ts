@@ -67,14 +67,25 @@ function remarkOn({ background, code }: StepResult): string {
   return code === 'CANCELLED' ? '' : '没有输出';
 }
 
-export const details = (title: string, value: unknown, ...texts: string[]) =>
+/** In blocks of a hundred lines, of which the page lays out only those in sight. */
+const longText = (text: string) =>
   create(
+    'pre',
+    {},
+    ...text.match(/(?:[^\n]*\n){100}|[\s\S]+$/g)!.map(lines => create('span', { className: 'lines' }, lines)),
+  );
+
+/** The value is written down only when somebody wants to see it. */
+export function details(title: string, value: unknown, ...texts: string[]): HTMLElement {
+  const element = create(
     'details',
     {},
     create('summary', {}, title),
     ...texts.map(text => create('p', { className: 'faint' }, text)),
-    create('pre', {}, asJson(value)),
   );
+  element.addEventListener('toggle', () => element.append(longText(asJson(value))), { once: true });
+  return element;
+}
 
 export function resultView(result: StepResult): HTMLElement {
   const failure = failureOf(result);
@@ -92,7 +103,7 @@ export function resultView(result: StepResult): HTMLElement {
     ...pictures.map(({ base64, mime }) =>
       create('img', { src: `data:${mime};base64,${base64}`, alt: '工具返回的图片' }),
     ),
-    hasText && create('pre', {}, text),
+    hasText && longText(text),
     Boolean(remark) && create('p', { className: 'faint' }, remark),
     details('完整结果', result, ...forModel),
   );
