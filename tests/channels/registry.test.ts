@@ -78,13 +78,13 @@ it('refuses a frame inside a page of its own, and keeps secrets of addresses out
 });
 
 it('gives a window of the recorder its own channels and no others', async () => {
-  const answer = (channel: 'rpa-keycap-cancel' | 'rpa-save-session') => {
-    channels.handle(channel, () => ({ success: true }));
+  const answer = (channel: 'rpa-keycap-cancel' | 'rpa-cancel-session') => {
+    channels.handle(channel, () => ({ success: true as const }));
     const senderFrame = { url: own('renderer', 'recorder', 'keycap', 'index.html'), parent: null };
     return ipcMain.request(channel, { senderFrame } as never).catch(error => error.message);
   };
   expect(await answer('rpa-keycap-cancel')).toEqual({ success: true });
-  expect(await answer('rpa-save-session')).toBe(REFUSED[0]);
+  expect(await answer('rpa-cancel-session')).toBe(REFUSED[0]);
   for (const page of ['keycap', 'Keycap', 'unknown']) {
     expect(await call(own('renderer', 'recorder', page, 'index.html'))).toEqual(REFUSED);
   }

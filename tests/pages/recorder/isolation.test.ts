@@ -5,7 +5,7 @@ import { loadPage, pagePreferences } from '../../../app/modules/main/recorder/pa
 import { channels } from '../../channels';
 
 it('gives a page its own channels, and nothing else of the program', async () => {
-  const submitted = vi.fn((_combo: unknown) => ({ success: true }));
+  const submitted = vi.fn((_combo: unknown) => ({ success: true as const }));
   channels.handle('rpa-keycap-submit', (_event, combo) => submitted(combo));
   const window = new BrowserWindow({ webPreferences: pagePreferences });
   await loadPage(window, 'keycap');

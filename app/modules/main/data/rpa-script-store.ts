@@ -2,7 +2,8 @@
 // only way from a script's name to a file.
 import { copyFileSync, existsSync, linkSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Failure } from '../../../channels/replies';
+import type { ListedScript } from '../../../channels/recorder';
+import type { Answer, Failure } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
@@ -11,16 +12,6 @@ import { readJson, writeRecord } from '../files/json-file';
 import { finishReplacing } from '../files/replace-file';
 import { wayInside } from '../files/way-inside';
 import { getScriptsDir } from './rpa-paths';
-
-export interface ListedScript {
-  /** How everybody names the script: its folder, if any, and its file. */
-  name: string;
-  label: string;
-  steps: number;
-  createdAt: string;
-  folder: string;
-  description: string;
-}
 
 export { cleanName as sanitizeFolder, cleanName as sanitizeName };
 
@@ -96,7 +87,7 @@ function scriptsIn(folder: string): ListedScript[] {
   });
 }
 
-export function listScriptsTree(): { success: true; scripts: ListedScript[] } | Failure {
+export function listScriptsTree(): Answer<{ scripts: ListedScript[] }> {
   try {
     const root = getScriptsDir();
     if (!existsSync(root)) return { success: true, scripts: [] };
@@ -106,7 +97,7 @@ export function listScriptsTree(): { success: true; scripts: ListedScript[] } | 
   }
 }
 
-export function listFolders(): { success: true; folders: string[] } | Failure {
+export function listFolders(): Answer<{ folders: string[] }> {
   try {
     const root = getScriptsDir();
     return { success: true, folders: existsSync(root) ? foldersIn(root) : [] };
@@ -144,7 +135,7 @@ function giveSecondName(file: string, name: string): void {
 export function renameScript(
   oldRel: unknown,
   newBase: unknown,
-): { success: true; newName: string; renamedAnchors: number } | Failure {
+): Answer<{ newName: string; renamedAnchors: number }> {
   const { folder, base } = splitRel(oldRel);
   const name = cleanName(withoutEnding(String(newBase ?? '')));
   if (!base || !name) return failure('参数缺失或新名称不合法');
@@ -189,7 +180,7 @@ export function renameScript(
   return { success: true, newName: `${newName}.json`, renamedAnchors: copied.length };
 }
 
-export function deleteScript(rel: unknown): { success: true; deletedAnchors: number } | Failure {
+export function deleteScript(rel: unknown): Answer<{ deletedAnchors: number }> {
   const { folder, base } = splitRel(rel);
   if (!base) return failure('参数缺失');
   const directory = resolveDir(folder);

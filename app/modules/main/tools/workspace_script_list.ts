@@ -1,7 +1,8 @@
 // The tool that lists the recorded scripts, with what each of them does.
+import type { ListedScript } from '../../../channels/recorder';
 import { messageOf } from '../../../common/error-text';
 import type { ScriptStep } from '../../../common/recorded-script';
-import { type ListedScript, listScriptsTree, readScript } from '../data/rpa-script-store';
+import { listScriptsTree, readScript } from '../data/rpa-script-store';
 import { defineTool } from './tool-sdk';
 
 export default defineTool({
