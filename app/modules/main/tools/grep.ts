@@ -187,5 +187,7 @@ function partAround(place: number, line: string): string {
   if (line.length <= MAX_TEXT) return line;
   const from = Math.max(0, Math.min(place - MAX_TEXT / 4, line.length - MAX_TEXT));
   const to = from + MAX_TEXT;
-  return `${from > 0 ? '…' : ''}${line.slice(from, to)}${to < line.length ? '…' : ''}`;
+  // Copied: a slice would keep the whole line in memory.
+  const part = Buffer.from(line.slice(from, to)).toString();
+  return `${from > 0 ? '…' : ''}${part}${to < line.length ? '…' : ''}`;
 }

@@ -2,6 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { encode } from 'iconv-lite';
 import sharp from 'sharp';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -266,6 +268,18 @@ describe('grep', () => {
     const inSrc = [expect.objectContaining({ file: join(workspace, 'project', 'src', 'a.js') })];
     expect(await filesFor('src/**')).toEqual(inSrc);
     expect(await filesFor('!test/**')).toEqual(inSrc);
+  });
+
+  it('keeps no long lines in memory for the parts that it shows', async () => {
+    setFlagsFromString('--expose-gc');
+    const collect = runInNewContext('gc') as () => void;
+    collect();
+    const before = process.memoryUsage().heapUsed;
+    const path = put('dump.jsonl', Buffer.alloc(80_000_000, `needle${'-'.repeat(7_999_993)}\n`));
+    const found = await search({ path, pattern: 'needle' });
+    collect();
+    expect(process.memoryUsage().heapUsed - before).toBeLessThan(40_000_000);
+    expect(found).toMatchObject({ total: 10 });
   });
 
   it('searches files of any size, but drops a line that would fill the memory', async () => {
