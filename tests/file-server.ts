@@ -17,6 +17,8 @@ export interface ServedFile {
   sendsAtMost?: number;
   /** Sends nothing more after this much of the file. */
   stallsAt?: number;
+  /** What the server says that it is. */
+  type?: string;
 }
 
 /** What stands at a path: a file, a status, another address, or nothing that ever answers. */
@@ -89,6 +91,7 @@ function sendFile(reply: ServerResponse, file: ServedFile, asked: number): void 
   const until = from > 0 ? Math.min(body.length, from + (file.sendsAtMost ?? body.length)) : body.length;
   reply.writeHead(from > 0 ? 206 : 200, {
     'Content-Length': until - from,
+    ...(file.type && { 'Content-Type': file.type }),
     ...(from > 0 && { 'Content-Range': `bytes ${from}-${until - 1}/${body.length}` }),
   });
   const end = Math.max(from, cutAt ?? stallsAt ?? until);

@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 export const PYTHON_ZIP = 'pbs-python-3.12.7.zip';
 export const PYTHON_TAR = 'cpython-3.12.7+20241016-x86_64-pc-windows-msvc-install_only.tar.gz';
@@ -77,15 +77,19 @@ function pack(name: string, tree: Record<string, string | Buffer>): Buffer {
   return readFileSync(archive);
 }
 
-/** By file name, with the checksums of those for which makers publish one. */
-export function makeRuntimes() {
+/** By file name, with the checksums of those for which makers publish one. Some may hold other programs. */
+export function makeRuntimes(programs: Record<string, string> = {}) {
   const files: Record<string, Buffer> = {
     '7zr.exe': Buffer.from(says('7-Zip')),
     'vc_redist.x64.exe': Buffer.from(
       '#!/bin/sh\n# CN=Microsoft Corporation, O=Microsoft Corporation, C=US\ntouch "$HOME/vc-ran"\n',
     ),
   };
-  for (const [name, tree] of Object.entries(TREES)) files[name] = pack(name, tree);
+  for (const [name, tree] of Object.entries(TREES)) {
+    const own = Object.keys(tree).filter(path => basename(path) in programs);
+    const changed = Object.fromEntries(own.map(path => [path, programs[basename(path)]!]));
+    files[name] = pack(name, { ...tree, ...changed });
+  }
   const checksumOf = (name: string) => createHash('sha256').update(files[name]!).digest('hex');
   const checksums = Object.fromEntries(
     [PYTHON_TAR, `${NODE}.zip`, GIT].map(name => [name, checksumOf(name)]),

@@ -146,7 +146,10 @@ function createPanel(): () => void {
     again.disabled = true;
     summary.textContent = '正在检测…';
     const record = (await desktop.runFullEnvCheck()) as EnvironmentStatus | null;
-    const found = Object.entries(record?.statuses ?? {});
+    // An engine may be there and not work: it is installed again.
+    const found = Object.entries(record?.statuses ?? {}).map(
+      ([id, status]) => [id, { ...status, ok: 'ready' in status ? status.ready : status.ok }] as const,
+    );
     summary.textContent = record
       ? `${found.filter(([, { ok }]) => ok).length} / ${found.length} 项就绪`
       : '检测失败';

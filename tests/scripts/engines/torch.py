@@ -1,4 +1,7 @@
 """Stands for the library: sounds are their lengths."""
+from types import SimpleNamespace
+
+cuda = SimpleNamespace(is_available=lambda: False)
 
 
 def cat(pieces, dim):

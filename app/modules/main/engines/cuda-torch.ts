@@ -6,8 +6,9 @@ import { messageOf } from '../../../common/error-text';
 import { PYTORCH_INDEX, PYTORCH_MIRROR } from '../../../settings';
 import { getComfyUIBasedir } from '../data/vqr-root';
 import { holdChild, type InstallSlot, listed } from '../environment/_env-shared';
+import { fetchDamagedAgain } from '../environment/damaged-packages';
 import { relayPieces, type Tell } from '../environment/install-progress';
-import { runChild } from '../processes/run-child';
+import { failureOf, runChild } from '../processes/run-child';
 import { installLayout } from './comfyui-layout';
 import type { ModelShared } from './model-shared';
 import { withoutLogin } from './system-proxy';
@@ -22,6 +23,7 @@ const INDEXES = [
 ];
 /** For each index. */
 const INSTALL_MS = 1_800_000;
+const LOADING_MS = 300_000;
 const CANCELLED = { success: false, error: '用户取消' } as const;
 
 /** That of the engine's default folder, else whatever PATH has. */
@@ -41,9 +43,9 @@ const relayDrawings = (tell: Tell) =>
     for (const line of text.split(/[\r\n]/)) if (line.trim()) tell(line.trim());
   });
 
-async function runPip(
+async function runPython(
   python: string,
-  args: string[],
+  args: readonly string[],
   env: NodeJS.ProcessEnv,
   slot: InstallSlot,
   tell: Tell,
@@ -51,10 +53,16 @@ async function runPip(
 ) {
   const onData = relayDrawings(tell);
   const options = { env, timeoutMs, onStart: holdChild(slot), onData };
-  const run = await runChild(python, ['-m', 'pip', ...args], options);
+  const run = await runChild(python, args, options);
   slot.child = null;
   // How a child ends that was ended tells nothing.
-  return { error: run.error, code: run.exceeded ? null : run.code };
+  return { error: run.error, code: run.exceeded ? null : run.code, out: run.stdout };
+}
+
+/** The last words are the reason. */
+async function whyNotLoaded(python: string): Promise<string> {
+  const run = await runChild(python, ['-c', 'import torch'], { timeoutMs: LOADING_MS });
+  return failureOf(run) && (run.stderr.trim().split('\n').at(-1) || failureOf(run));
 }
 
 type TorchInstall = { success: true; mirror: string } | Failure;
@@ -94,10 +102,20 @@ async function installFromIndexes(
   const options = ['--progress-bar', 'on', '--disable-pip-version-check', '--no-input'];
   for (const { name, url } of INDEXES) {
     tell(`[下载] 尝试 ${name} — ${url}`);
-    const args = ['install', ...PACKAGES, '--index-url', url, ...options, '--default-timeout', '120'];
-    const { error, code } = await runPip(python, args, environmentFor(proxy), slot, tell, INSTALL_MS);
+    const from = ['--index-url', url, ...options, '--default-timeout', '120'];
+    const run = (args: readonly string[]) =>
+      runPython(python, args, environmentFor(proxy), slot, tell, INSTALL_MS);
+    const { error, code } = await run(['-m', 'pip', 'install', ...PACKAGES, ...from]);
     if (slot.canceled) return CANCELLED;
-    if (code === 0) return { success: true, mirror: name };
+    if (code === 0) {
+      if (!(await whyNotLoaded(python))) return { success: true, mirror: name };
+      await fetchDamagedAgain(run, from);
+      const problem = await whyNotLoaded(python);
+      if (slot.canceled) return CANCELLED;
+      return problem
+        ? { success: false, error: `PyTorch 已安装，但无法加载：${problem}` }
+        : { success: true, mirror: name };
+    }
     const failure = error ? `启动失败: ${messageOf(error)}` : `失败 (code=${code})`;
     tell(`[WARN] ${name} ${failure}，尝试备用源...`);
   }
@@ -115,7 +133,8 @@ export async function uninstallCudaTorch(
   const ledger = cardId ? _installProcesses : new Map();
   const { error, code } = await listed(ledger, cardId, async slot => {
     const env = environmentFor(await getSystemProxyUrl());
-    return runPip(getTorchPythonExe(), ['uninstall', '-y', '--quiet', ...PACKAGES], env, slot, tell);
+    const args = ['-m', 'pip', 'uninstall', '-y', '--quiet', ...PACKAGES];
+    return runPython(getTorchPythonExe(), args, env, slot, tell);
   });
   tell(code === 0 ? `[DONE] PyTorch CUDA 已卸载，目录: ${IN_PYTHON}` : '[ERROR] 卸载失败');
   return error ? { success: false, error: messageOf(error) } : { success: code === 0, code };

@@ -8,6 +8,7 @@ import { writeLog } from '../../../common/logger';
 import { PYTHON_PACKAGE_INDEX } from '../../../settings';
 import { NPM_DEPS, PY_DEPS, type PythonRun, spawnEnvPy } from '../processes/env-py';
 import { _installProcesses, holdChild, type InstallSlot, listed } from './_env-shared';
+import { fetchDamagedAgain } from './damaged-packages';
 import { installHyperframes, uninstallHyperframes } from './hyperframes-setup';
 import { relayLines, relayPieces, type Tell } from './install-progress';
 import { canRunNpm, getProgramRoot, runNpm } from './npm-env';
@@ -21,21 +22,28 @@ const log = (text: string) => writeLog('信息', TAG, text);
 const logEnd = (work: string, success: boolean, problem: string) =>
   writeLog(success ? '信息' : '警告', TAG, success ? `${work}完成` : `${work}失败: ${problem}`);
 
-function runPip(
-  action: 'install' | 'uninstall',
-  packages: readonly string[],
+const LOADING_MS = 120_000;
+const PIP_OPTIONS = ['--disable-pip-version-check', '--no-input'];
+const INSTALL_OPTIONS = ['-v', ...PIP_OPTIONS, '-i', PYTHON_PACKAGE_INDEX];
+
+/** By the names that pip and Python know them by. Those that can't be loaded afterwards aren't installed. */
+async function installPackages(
+  packages: Record<string, string>,
   timeoutMs: number,
   slot: InstallSlot,
   tell?: Tell,
 ): Promise<PythonRun> {
-  const options =
-    action === 'install'
-      ? ['-v', '--disable-pip-version-check', '--no-input', '-i', PYTHON_PACKAGE_INDEX]
-      : ['-y', '--disable-pip-version-check', '--no-input'];
-  const args = ['-m', 'pip', action, ...options, ...packages];
   // The page reads the progress of downloads from these lines.
   const onData = tell && relayPieces(text => tell(`[pip] ${text}`));
-  return spawnEnvPy(args, timeoutMs, {}, onData, holdChild(slot));
+  const run = (args: string[]) => spawnEnvPy(args, timeoutMs, {}, onData, holdChild(slot));
+  const load = () =>
+    spawnEnvPy(['-c', `import ${Object.values(packages)}`], LOADING_MS, {}, undefined, holdChild(slot));
+
+  const installed = await run(['-m', 'pip', 'install', ...INSTALL_OPTIONS, ...Object.keys(packages)]);
+  if (installed.code !== 0 || slot.canceled || (await load()).code === 0 || slot.canceled) return installed;
+  await fetchDamagedAgain(run, INSTALL_OPTIONS);
+  const loaded = await load();
+  return loaded.code === 0 ? installed : loaded;
 }
 
 /** npm has its turn when pip has failed, too. */
@@ -47,7 +55,7 @@ export const installPythonDeps = (cardId: string, tell: Tell) =>
     };
     log('开始安装 Python 依赖...');
     tell(`[安装] pip 依赖: ${PY_DEPS.join(', ')}`);
-    const pip = await runPip('install', PY_DEPS, 120_000, slot);
+    const pip = await installPackages(components.packages.core, 120_000, slot);
     if (slot.canceled) return cancelled();
     const hasPip = pip.code === 0;
     logEnd('Python 依赖安装', hasPip, pip.err);
@@ -84,9 +92,7 @@ async function installNpmDeps(slot: InstallSlot, tell: Tell): Promise<{ success:
 }
 
 interface PackageJob {
-  action: 'install' | 'uninstall';
-  packages: string[];
-  timeoutMs: number;
+  run(slot: InstallSlot, tell: Tell): Promise<PythonRun>;
   /** What the log says first, what the page is shown, and what the log calls the work. */
   texts: [begin: string, line: string, work: string];
   cancelled: InstallReply;
@@ -95,39 +101,41 @@ interface PackageJob {
 }
 
 const packageJob =
-  ({ action, packages, timeoutMs, texts, cancelled, takesAbsence }: PackageJob) =>
+  ({ run, texts, cancelled, takesAbsence }: PackageJob) =>
   (cardId: string, tell: Tell) =>
     listed(_installProcesses, cardId, async (slot): Promise<InstallReply> => {
       const [begin, line, work] = texts;
       log(begin);
       tell(line);
-      const { code, out, err } = await runPip(
-        action,
-        packages,
-        timeoutMs,
-        slot,
-        action === 'install' ? tell : undefined,
-      );
+      const { code, out, err } = await run(slot, tell);
       if (slot.canceled) return cancelled;
       const success = code === 0 || (takesAbsence === true && /not installed/i.test(out + err));
       logEnd(work, success, err);
       return { success, error: success ? '' : err, installDir: IN_PYTHON };
     });
 
-const [OCR, VIDEO] = [Object.keys(components.packages.ocr), Object.keys(components.packages.video)];
+const removal =
+  (...packages: string[]): PackageJob['run'] =>
+  slot =>
+    spawnEnvPy(
+      ['-m', 'pip', 'uninstall', '-y', ...PIP_OPTIONS, ...packages],
+      300_000,
+      {},
+      undefined,
+      holdChild(slot),
+    );
+
+const { ocr, video } = components.packages;
+const [OCR, VIDEO] = [Object.keys(ocr), Object.keys(video)];
 
 export const installRapidocr = packageJob({
-  action: 'install',
-  packages: OCR,
-  timeoutMs: 600_000,
+  run: (slot, tell) => installPackages(ocr, 600_000, slot, tell),
   texts: [`开始安装 RapidOCR (Python 包 ${OCR})...`, `[安装] RapidOCR: pip install ${OCR}`, 'RapidOCR 安装'],
   cancelled: { success: false, error: '用户取消' },
 });
 
 export const uninstallRapidocr = packageJob({
-  action: 'uninstall',
-  packages: OCR,
-  timeoutMs: 300_000,
+  run: removal(...OCR),
   texts: [
     `开始卸载 RapidOCR (Python 包 ${OCR})...`,
     `[卸载] RapidOCR: pip uninstall ${OCR}`,
@@ -138,9 +146,7 @@ export const uninstallRapidocr = packageJob({
 });
 
 const installVideoPackages = packageJob({
-  action: 'install',
-  packages: VIDEO,
-  timeoutMs: 600_000,
+  run: (slot, tell) => installPackages(video, 600_000, slot, tell),
   texts: [
     `开始安装视频剪辑工具链 (${VIDEO.join(' + ')})...`,
     `[安装] 视频剪辑工具链: pip install ${VIDEO.join(' ')}`,
@@ -162,9 +168,7 @@ export async function installVideoDeps(
 
 /** Older versions installed one more package. The speech models stay. */
 export const uninstallVideoDeps = packageJob({
-  action: 'uninstall',
-  packages: [...VIDEO, 'moviepy'],
-  timeoutMs: 300_000,
+  run: removal(...VIDEO, 'moviepy'),
   texts: ['开始卸载视频剪辑工具链...', '[卸载] 视频剪辑工具链: pip uninstall', '视频剪辑工具链卸载'],
   cancelled: { success: false, error: '已取消', installDir: IN_PYTHON },
 });

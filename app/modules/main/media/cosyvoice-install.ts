@@ -8,12 +8,13 @@ import { messageOf } from '../../../common/error-text';
 import { writeLog } from '../../../common/logger';
 import { getDepsBase } from '../data/vqr-root';
 import { _installProcesses, listed } from '../environment/_env-shared';
+import { fetchDamagedAgain } from '../environment/damaged-packages';
 import { relayPieces, type Tell } from '../environment/install-progress';
 import { _cosyEngineScript, _cosyVenvBase, _cosyVenvPython } from '../environment/voice-engine';
 import { renameWhenFree } from '../files/rename';
 import { type PythonRun, spawnEnvPy } from '../processes/env-py';
 import { _runCosyEngine, _spawnVenvPy } from './cosyvoice-run';
-import { _cosyInstallOfficialSource, hasSource, PIP_INSTALL } from './cosyvoice-source';
+import { _cosyInstallOfficialSource, hasSource, PACKAGE_SOURCES, PIP_INSTALL } from './cosyvoice-source';
 
 const TAG = '环境检测';
 const MINUTE_MS = 60_000;
@@ -110,6 +111,12 @@ async function downloadModel(tell: Tell): Promise<{ isDone: boolean; error: stri
 
 /** Answers what the engine lacks, or nothing. A repair does without the model. */
 async function verifyDeeply(needsModel = true): Promise<string> {
+  if (!(await lackOf(needsModel))) return '';
+  await fetchDamagedAgain(args => _spawnVenvPy(args, 30 * MINUTE_MS), PACKAGE_SOURCES);
+  return lackOf(needsModel);
+}
+
+async function lackOf(needsModel: boolean): Promise<string> {
   const { ready, summary } = await _runCosyEngine(['verify', '--deep'], 1.5 * MINUTE_MS);
   const {
     missing_pkgs = [],

@@ -71,6 +71,12 @@ const TORCH = {
   processor: { packages: ['torch==2.3.1', 'torchaudio==2.3.1'], indexes: [PYTHON_PACKAGE_INDEX] },
 };
 
+/** Of every package that the engine has, whichever build of PyTorch it is. */
+export const PACKAGE_SOURCES = [
+  ...[...PIP, '-i', PYTHON_PACKAGE_INDEX],
+  ...TORCH.graphics.indexes.flatMap(index => ['--extra-index-url', index]),
+];
+
 /** There from the first step to the last: until then a source that is there doesn't mean that its packages are. */
 const unfinishedMark = () => join(_cosyVenvBase(), '.source-unfinished');
 /** The source that worked, until another one has come. */

@@ -46,6 +46,14 @@ it('takes the next index when one fails, and shows each drawing of pip’s progr
   ]);
   expect(log.join()).not.toContain('secret');
 
+  usePython(
+    'case "$*" in *"import torch") echo "Traceback" >&2; echo "OSError: c10.dll" >&2; exit 1 ;; esac',
+  );
+  expect(await installCudaTorch(shared, 'torch', tell)).toEqual({
+    success: false,
+    error: 'PyTorch 已安装，但无法加载：OSError: c10.dll',
+  });
+
   usePython('exit 2');
   expect(await installCudaTorch(shared, 'torch', tell)).toEqual({
     success: false,
