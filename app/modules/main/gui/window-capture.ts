@@ -7,6 +7,7 @@ import { type Rectangle, rounded } from './rectangle';
 import { type Grab, grabScreen } from './screen-grab';
 import { mapForPhysPoint } from './screen-map';
 import type { Monitor } from './system-calls';
+import { coverOf } from './window-check';
 import {
   listMonitors,
   type ModelWindow,
@@ -106,6 +107,7 @@ export async function captureWindow(params: TargetParams, opts: CaptureOptions =
     return degenerate(context, { size, grab, place, ratio, part, rect: window.rect });
   }
   const { png, size: encodedSize } = await encoded(picture, opts.widest);
+  const cover = isFullScreen ? undefined : await coverOf(window).catch(() => undefined);
   return {
     ok: true,
     buf: png,
@@ -116,7 +118,7 @@ export async function captureWindow(params: TargetParams, opts: CaptureOptions =
     window,
     fallback: isFullScreen ? 'full-screen' : '',
     error: '',
-    hint: successHint(window, diagDisplay, grab.sources.length, isFullScreen),
+    hint: successHint(window, diagDisplay, grab.sources.length, isFullScreen, cover),
     diagDisplay,
   };
 }
@@ -233,13 +235,16 @@ function successHint(
   display: DisplayChoice,
   sources: number,
   isFullScreen: boolean,
+  cover?: string,
 ): string {
   const name = 'monName' in display ? display.monName : display.mode;
   const id = 'wantDisplayId' in display ? display.wantDisplayId : null;
+  const place = `「${title}」位置 (${rect.x},${rect.y})，大小 ${times(rect)}（含标题栏）。`;
+  const whole = cover
+    ? `【窗口被挡住】${place}**它前面有${cover}，图里挡住的部分不是这个窗口的内容**。先 window_mgmt({action:"focus", hwnd:"${hwnd}"}) 把它带到前面，再截一次。`
+    : `【已截到窗口】${place}**图里已经能看到整个窗口，不用再截别的区域**。`;
   return [
-    isFullScreen
-      ? `【窗口矩形无效，已退回全屏截图】窗口「${title}」rect 是空的。`
-      : `【已截到窗口】「${title}」位置 (${rect.x},${rect.y})，大小 ${times(rect)}（含标题栏）。**图里已经能看到整个窗口，不用再截别的区域**。`,
+    isFullScreen ? `【窗口矩形无效，已退回全屏截图】窗口「${title}」rect 是空的。` : whole,
     '🔴 **`bounds` 是屏幕绝对坐标（和 rpa_uia 给的是同一套），点按钮直接用它的 `cx/cy`**；`image_bounds` 只是图片内部的偏移，**不要拿它当屏幕坐标**。',
     `要找具体按钮用 rpa_uia({hwnd:"${hwnd}"}) 拿控件坐标，比看图估更准。`,
     `[屏:${name} id=${id} 源=${sources}个]`,

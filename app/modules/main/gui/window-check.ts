@@ -91,13 +91,24 @@ const COLUMNS = [0.5, 0.3, 0.7, 0.1, 0.9, 0, 1];
 /** Half a title bar, where a click does nothing else. */
 const MARGIN = 14;
 
-export async function visibleSpot(window: ModelWindow): Promise<Point | undefined> {
-  const { x, y, width, height } = window.rect;
+/** Places all over the window, as far as it lies on a display. */
+function spotsOf({ rect: { x, y, width, height } }: ModelWindow): Point[] {
   const along = (start: number, length: number, share: number) =>
     Math.round(start + MARGIN + (length - 2 * MARGIN) * share);
-  const spots = ROWS.flatMap(row =>
+  return ROWS.flatMap(row =>
     COLUMNS.map(column => ({ x: along(x, width, column), y: along(y, height, row) })),
   ).filter(spot => mapForPhysPoint(spot.x, spot.y));
+}
+
+export async function visibleSpot(window: ModelWindow): Promise<Point | undefined> {
+  const spots = spotsOf(window);
   const seen = await windowsUnder(spots);
   return spots.find((_, index) => seen[index]?.hwnd === window.hwnd);
+}
+
+/** What another window that hides a part of this one is called. Its own dialogs are what people see of it, too. */
+export async function coverOf(window: ModelWindow): Promise<string | undefined> {
+  const seen = await windowsUnder(spotsOf(window));
+  const other = seen.find(each => each && !getsKeys(window, each));
+  return other ? nameOf(other) : undefined;
 }

@@ -89,6 +89,23 @@ it('shows the whole display for a window without a size, and a part of the prima
   });
 });
 
+it('names the window that covers the wanted one', async () => {
+  show({ x: 100, y: 50, width: 400, height: 300 });
+  const hint = async () => (await captureWindow({ hwnd: '7' })).hint;
+  expect(await hint()).toContain('图里已经能看到整个窗口');
+  changeDesktop(({ windows }) => {
+    const [window] = windows;
+    windows.unshift({
+      ...window!,
+      hwnd: 8,
+      pid: 8,
+      title: 'Bank',
+      rect: { x: 300, y: 50, width: 400, height: 300 },
+    });
+  });
+  expect(await hint()).toMatch(/^【窗口被挡住】.*它前面有「Bank」.*hwnd:"7"/);
+});
+
 it('says why there is no picture', async () => {
   const codeOf = async (params: object) => {
     const { ok, error, window, buf } = await captureWindow(params);
