@@ -70,13 +70,18 @@ const SKIPPED_HINTS = new Map([
   ],
 ]);
 
-/** What the model learns of it. */
-export function buildHint(result?: Readback | null): string {
+/** What the model learns of it. A box may have held another text before, to which the typed one was added. */
+export function buildHint(result?: Readback | null, typed = ''): string {
   if (!result) return '无法确认输入结果，需要的话可截图局部核对。';
   const { matched, readback, skipped } = result;
   if (matched) return '【已回读确认】输入框内容与目标一致，本步已完成，**不要再截图验证**。';
   if (matched === false) {
-    return `【回读不一致】输入框读到「${(readback ?? '').slice(0, SHOWN_LENGTH)}」，与目标不同。可能是密码框/占位符混入/末尾换行被吞。先看要不要重新点一下输入框再打，**别直接重复打一遍**（会变成两份）。`;
+    const held = readback ?? '';
+    const isAdded = typed !== '' && normalised(held).includes(normalised(typed));
+    const reason = isAdded
+      ? '，但其中有目标文本：多半是接着原有内容输入的，那就已经成功。'
+      : '。可能是密码框/占位符混入/末尾换行被吞。先看要不要重新点一下输入框再打，';
+    return `【回读不一致】输入框读到「${held.slice(0, SHOWN_LENGTH)}」，与目标不同${reason}**别直接重复打一遍**（会变成两份）。`;
   }
   return SKIPPED_HINTS.get(skipped) ?? `【无法回读】${skipped || '未知原因'}。如需确认，可截图一小块核对。`;
 }

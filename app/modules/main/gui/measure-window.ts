@@ -55,6 +55,12 @@ export async function measureForeground(): Promise<SeenWindow> {
   return measured;
 }
 
+/** Null also when Windows can't be asked. */
+export async function windowInFront(): Promise<SeenWindow | null> {
+  const front = await measureForeground().catch(() => null);
+  return front?.hwnd === '0' ? null : front;
+}
+
 /** Any program's, its own too; null where there is none. */
 export async function windowsUnder(points: readonly Point[]): Promise<(SeenWindow | null)[]> {
   const places = points.map(({ x, y }) => ({ x: Math.round(x), y: Math.round(y) }));

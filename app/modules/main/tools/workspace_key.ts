@@ -1,12 +1,11 @@
 // The tool that presses keys: one or several together, or one that stays down until it is released.
 import type { Rectangle } from 'electron';
-import { attempt } from '../../../common/attempt';
 import { centreOf, displayAt } from '../gui/display-picture';
 import { inputLibrary, keyNamed, tapKeys } from '../gui/input-library';
+import { type SeenWindow, windowInFront } from '../gui/measure-window';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { checkKeyboard } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
-import { resolveTargetWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
 
 /** Of a whole window, a word is hardly more. */
@@ -56,34 +55,38 @@ export default defineTool({
       return toggle(keys, action);
     }
 
+    const before = await windowInFront();
     const verification = await withPixelVerify({
       ctx,
-      region: placeOfEffect(keys),
+      region: before ? placeOfEffect(keys, before) : undefined,
       lowFloor: LEAST_CHANGE,
       async action() {
         await checkKeyboard(window);
         tapKeys(keys);
       },
     });
+    const after = await windowInFront();
+    const result = { success: true, combo: keys.join('+'), ...windowFields(preparation) };
     const receipt = receiptOf(verification, '按键');
-    return {
-      success: true,
-      combo: keys.join('+'),
-      ...windowFields(preparation),
-      ...receipt,
-      hint: (receipt.effect_verified === false ? UNCHANGED : receipt.hint) + preparation.hintSuffix,
-    };
+    if (before && after && after.hwnd !== before.hwnd) return { ...result, ...receipt, ...switchedTo(after) };
+    const hint = receipt.effect_verified === false ? UNCHANGED : receipt.hint;
+    return { ...result, ...receipt, hint: hint + preparation.hintSuffix };
   },
 });
 
 const UNCHANGED =
   '【无变化】按键已发出，最前面的窗口画面几乎没有变化。**这不代表失败**：复制、移动光标、保存等按键本来就很少改变画面。**不要直接重复按**（可能执行两次）；如果这个键本该带来明显变化（弹窗、换行、切换），先截一小块看焦点在不在该在的地方。';
 
+/** A dialog may come up beside the window, and what was there before may have closed. */
+const switchedTo = ({ hwnd, title, className }: SeenWindow) => ({
+  effect_verified: true,
+  effect_method: 'foreground-check',
+  hint: `【已确认】按键生效了 —— 最前面的窗口换成了「${title || className}」（hwnd:"${hwnd}"）。它如果在提问，先处理它。`,
+});
+
 /** Keys change the window in front; what the Windows key opens lies anywhere on that window's display. */
-function placeOfEffect(keys: string[]): Rectangle | undefined {
-  const { window } = resolveTargetWindow({});
-  if (!window || window.isMinimized) return undefined;
-  return keys.includes('command') ? attempt(() => displayAt(centreOf(window.rect)).place) : window.rect;
+function placeOfEffect(keys: string[], { rect }: SeenWindow): Rectangle {
+  return keys.includes('command') ? displayAt(centreOf(rect)).place : rect;
 }
 
 /** Models also send a single key as `text`, `key` or `name`. */

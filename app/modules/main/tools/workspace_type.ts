@@ -10,7 +10,7 @@ import {
   withPlainBreaks,
 } from '../gui/clipboard-readback';
 import { tapKeys } from '../gui/input-library';
-import { measureForeground } from '../gui/measure-window';
+import { windowInFront } from '../gui/measure-window';
 import { isTerminal } from '../gui/terminal-window';
 import { checkKeyboard } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
@@ -73,17 +73,11 @@ export default defineTool({
       readback: result.readback,
       clipboard_restored: false,
       effect_skipped: result.skipped,
-      hint: (inBox?.ok ? FOUND_IN_BOX : buildHint(result)) + preparation.hintSuffix,
+      hint: (inBox?.ok ? FOUND_IN_BOX : buildHint(result, text)) + preparation.hintSuffix,
       note: '文字已成功输入到焦点输入框，你本步的工作已完成（发送由后续步骤负责，与你无关）',
     };
   },
 });
-
-/** Null also when Windows can't be asked. */
-async function windowInFront() {
-  const front = await measureForeground().catch(() => null);
-  return front?.hwnd === '0' ? null : front;
-}
 
 const FOUND_IN_BOX = '【已回读确认(UI元素)】输入框内容包含目标文本，本步已完成，**不要再截图验证**。';
 

@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ToolResult } from '../../../../app/common/tool-types';
 import { clear, store } from '../../../../app/modules/main/gui/element-cache';
+import * as input from '../../../../app/modules/main/gui/input-library';
 import * as pixelDiff from '../../../../app/modules/main/gui/pixel-diff';
 import * as host from '../../../../app/modules/main/gui/rpa_replay_host';
 import clickTool from '../../../../app/modules/main/tools/workspace_click';
@@ -135,6 +136,16 @@ describe('keys', () => {
     expect(done()).toEqual([{ type: 'key', hwnd: 1, ...event }]);
   });
 
+  it('tell of the window that they bring up', async () => {
+    vi.spyOn(input, 'tapKeys').mockImplementationOnce(() =>
+      changeDesktop(desktop => void Object.assign(desktop, { foreground: 2 })),
+    );
+    expect(await keyTool.run({ keys: ['enter'] })).toMatchObject({
+      ...{ success: true, effect: { verified: true, method: 'foreground-check' } },
+      hint: expect.stringContaining('最前面的窗口换成了「Same」（hwnd:"2"）'),
+    });
+  });
+
   it('stay down until they are released', async () => {
     putOwnWindowInFront();
     const held = { success: true, key: 'shift', effect: { verified: null, method: 'none' } };
@@ -199,7 +210,7 @@ it('what wheel and keys do is looked for where they do it', async () => {
   putOwnWindowInFront();
   await keyTool.run({ keys: ['enter'], hwnd: '3' });
   await keyTool.run({ keys: ['win'] });
-  expect(check.mock.calls.map(([{ region }]) => region)).toEqual([
+  expect(check.mock.calls.map(([{ region }]) => region)).toMatchObject([
     { x: -800, y: 200, width: 600, height: 300 },
     { x: 0, y: 0, width: 500, height: 500 },
     { x: -700, y: 0, width: 500, height: 500 },

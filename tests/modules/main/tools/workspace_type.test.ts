@@ -53,7 +53,7 @@ it('copies what an input holds that is no text box, and what is typed next does 
   });
   expect(await typeTool.run({ text: 'two' })).toMatchObject({
     ...{ effect_verified: false, readback: 'one\ntwo' },
-    hint: expect.stringContaining('输入框读到「one\ntwo」，与目标不同'),
+    hint: expect.stringContaining('输入框读到「one\ntwo」，与目标不同，但其中有目标文本'),
   });
   expect(content()).toBe('one\ntwo');
 });
