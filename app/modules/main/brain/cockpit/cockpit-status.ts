@@ -45,7 +45,7 @@ export async function cockpitStatus(rootPath: string, hint: PollHint): Promise<C
       memory: memoryEntries(memories),
       memoriesV2: memories,
       unauthorized: countUnauthorized(rootPath),
-      gitHint: await legacyGitHint(rootPath).catch(() => null),
+      gitHint: await legacyGitHint(rootPath, git.isRepo).catch(() => null),
       telemetry: telemetry.events,
       blocked: telemetry.blocked,
       growth: growthSummary(rootPath),

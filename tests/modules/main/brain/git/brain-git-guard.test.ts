@@ -101,6 +101,9 @@ it('asks before it makes a repository and never touches one that is there', asyn
   write('a');
   expect(await ensureGitReady(root, [], true)).toEqual({ ok: true, gitCmd: 'git', noCommit: true });
   expect(await legacyGitHint(root)).toBeNull();
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  expect(await legacyGitHint(root)).toContain('safe.directory');
+  vi.unstubAllEnvs();
 
   expect(await commitInstallArtifacts(root)).toEqual({ ok: true, committed: true, detail: 'committed' });
   expect(await commitInstallArtifacts(root)).toEqual({ ok: true, committed: false, detail: 'clean' });
