@@ -24,7 +24,7 @@ async function dotnet(...args) {
     await promisify(execFile)('dotnet', args, { timeout: LIMIT_MS });
   } catch (error) {
     if (error.code === 'ENOENT') throw new Error('there is no .NET SDK');
-    throw new Error(error.stdout.trim().split('\n').at(-1) || error.message);
+    throw new Error((error.stderr || error.stdout).trim().split('\n').at(-1));
   }
 }
 

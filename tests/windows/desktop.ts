@@ -2,16 +2,20 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, rmdirSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises';
+import { vi } from 'vitest';
 import { attempt } from '../../app/common/attempt';
+import type * as UiaWatch from '../../app/modules/main/gui/uia-watch';
+import { realPowerShell } from '../real-powershell';
 
 const program = join(import.meta.dirname, '..', '..', 'node_modules', '.cache', 'windows', 'program');
 
 /** False where no screen or no compiler could be had. */
 export const hasDesktop = existsSync(join(program, 'native_bin', 'replay.exe'));
 
-/** What wine has by this name runs nothing. */
-process.env['PATH'] = join(program, 'native_bin') + delimiter + process.env['PATH'];
+/** What wine has by this name runs nothing. Without the real one, a small program runs only what the scripts call. */
+const powershell = realPowerShell ?? join(program, 'native_bin');
+process.env['PATH'] = powershell + delimiter + process.env['PATH'];
 
 /** A module of the installed program, by its path in the program folder. */
 export const load = <Module>(path: string) => require(join(program, 'app', path)) as Module;
@@ -26,6 +30,14 @@ export async function takeDesktop(): Promise<() => void> {
     });
   await until(isMine);
   return () => rmdirSync(turn);
+}
+
+/** Starts what lists controls: PowerShell may take longer to start here than the first list may take. */
+export async function startSentinel(): Promise<void> {
+  const log = vi.spyOn(console, 'log');
+  load<typeof UiaWatch>('modules/main/gui/uia-watch.js').ensureAlive();
+  await until(() => log.mock.calls.flat().includes('[uia-watch] sentinel ready'));
+  log.mockRestore();
 }
 
 const opened: ChildProcess[] = [];
@@ -59,6 +71,8 @@ export async function until<Answer>(
   ask: () => Answer | Promise<Answer>,
 ): Promise<NonNullable<Awaited<Answer>>> {
   for (;;) {
+    // A script that holds this process up may come before and after.
+    await setImmediate();
     const answer = await ask();
     if (answer) return answer as NonNullable<Awaited<Answer>>;
     await sleep(20);

@@ -16,7 +16,16 @@ import type * as Program from '../../app/program';
 import { setDesktop } from '../../standin/desktop/state';
 import { ipcMain } from '../../standin/electron/ipc-main';
 import { pictureOf } from '../../standin/electron/native-image';
-import { closeAll, hasDesktop, load, openProgram, openWindow, takeDesktop, until } from './desktop';
+import {
+  closeAll,
+  hasDesktop,
+  load,
+  openProgram,
+  openWindow,
+  startSentinel,
+  takeDesktop,
+  until,
+} from './desktop';
 
 const SCREEN = { x: 0, y: 0, width: 1280, height: 800 };
 
@@ -48,6 +57,7 @@ describe.skipIf(!hasDesktop)('the agent at a real window', () => {
 
   beforeAll(async () => {
     giveBack = await takeDesktop();
+    await startSentinel();
     setDesktop({ monitors: [{ id: 1, name: 'screen', bounds: SCREEN, scaleFactor: 1 }] });
     vi.spyOn(desktopCapturer, 'getSources').mockImplementation(takeScreens);
     const { channels } = load<typeof Registry>('channels/registry.js');

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import koffi from 'koffi';
@@ -17,7 +17,16 @@ import type * as UiaWatch from '../../app/modules/main/gui/uia-watch';
 import { listWindows } from '../../app/modules/main/gui/window-target';
 import { injectTextHumanized } from '../../app/modules/main/gui/workspace_text_inject';
 import { realPowerShell } from '../real-powershell';
-import { closeAll, hasDesktop, load, openProgram, openWindow, takeDesktop, until } from './desktop';
+import {
+  closeAll,
+  hasDesktop,
+  load,
+  openProgram,
+  openWindow,
+  startSentinel,
+  takeDesktop,
+  until,
+} from './desktop';
 
 const native = load<typeof NativeHost>('modules/main/gui/native-host.js');
 const replay = load<typeof ReplayHost>('modules/main/gui/rpa_replay_host.js');
@@ -47,6 +56,7 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
 
   beforeAll(async () => {
     giveBack = await takeDesktop();
+    await startSentinel();
     hook = native.spawnHook(flags);
     createInterface({ input: hook.stdout }).on('line', line => lines.push(line));
     openWindow(TITLE, 100, 100);
@@ -127,7 +137,6 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
 
   it.skipIf(!realPowerShell)('so does the script where the program is missing', async () => {
     vi.stubEnv('VQR_NATIVE_DEBUG', '1');
-    vi.stubEnv('PATH', [realPowerShell, process.env['PATH']].join(delimiter));
     const page = { windowTitle: 'Untitled - Notepad', controlType: 'ControlType.Edit', automationId: '0' };
     const notepad = openProgram('notepad');
     await windowTitled(page.windowTitle);

@@ -13,6 +13,7 @@ import {
 } from '../../app/modules/main/gui/window-actions';
 import { listMonitors, listWindows } from '../../app/modules/main/gui/window-target';
 import { wakeWindow } from '../../app/modules/main/gui/window-wake';
+import * as processes from '../../app/modules/main/processes/run-child';
 import windowTool from '../../app/modules/main/tools/window_mgmt';
 import { closeAll, hasDesktop, openWindow, takeDesktop, until } from './desktop';
 
@@ -23,7 +24,17 @@ const suspend = ntdll.func('int NtSuspendProcess(intptr_t)');
 const resume = ntdll.func('int NtResumeProcess(intptr_t)');
 
 const TITLE = `窗口 “a” 'b' "c" $(exit) \`d\` | e`;
-const own = () => listWindows().filter(({ title }) => title === TITLE);
+const { directly } = calls;
+let isByScript = false;
+
+/** Asked directly in any case, which is quicker. */
+function own() {
+  const wasByScript = isByScript;
+  isByScript = false;
+  const windows = listWindows().filter(({ title }) => title === TITLE);
+  isByScript = wasByScript;
+  return windows;
+}
 const byHandle = (hwnd: string) => own().find(window => window.hwnd === hwnd)!;
 
 describe.skipIf(!hasDesktop)('windows of one title', () => {
@@ -72,9 +83,13 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
 
   describe.each(['by Windows itself', 'by a script'])('%s', way => {
     beforeEach(() => {
-      if (way === 'by a script') vi.spyOn(calls, 'directly').mockReturnValue(undefined);
+      isByScript = way === 'by a script';
+      vi.spyOn(calls, 'directly').mockImplementation(ask => (isByScript ? undefined : directly(ask)));
     });
-    afterEach(() => void vi.restoreAllMocks());
+    afterEach(() => {
+      isByScript = false;
+      vi.restoreAllMocks();
+    });
 
     it('the one that is meant comes up, out of the task bar too', async () => {
       const isUp = (hwnd: string) => until(() => !byHandle(hwnd).isMinimized && byHandle(hwnd).isForeground);
@@ -151,6 +166,11 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
     const directly = await measure();
     expect(directly).toMatchObject([window, window, { x: expect.any(Number) }, [window, null]]);
     vi.spyOn(calls, 'directly').mockReturnValue(undefined);
+    // PowerShell takes longer to start here than it would on a user's machine.
+    const { runChild } = processes;
+    vi.spyOn(processes, 'runChild').mockImplementation((program, args, options) =>
+      runChild(program, args, { ...options, timeoutMs: 60_000 }),
+    );
     expect(await measure()).toEqual(directly);
     vi.restoreAllMocks();
   });
