@@ -3,6 +3,8 @@ import { writeLog } from '../common/logger';
 import { guarded, load } from './late-modules';
 
 export function repairEnvironment(): void {
+  // Started from PowerShell 7, the program has its modules here, which Windows PowerShell can't load.
+  delete process.env['PSModulePath'];
   guarded('警告', '启动', 'PATH 路卫兵异常: %s（不阻断启动）', restoreSystemFolders);
   guarded('警告', '启动', '提前注入 deps PATH 失败: %s（不阻断启动）', putRuntimesOnPath);
 }

@@ -13,11 +13,11 @@ const { files, checksums } = makeRuntimes();
 const server = await serveFiles(files, certificate);
 afterAll(() => Promise.all([cloud.close(), server.close()]));
 
-it('makes a bare machine ready, starts again, and has nothing left to install', async () => {
-  const running = await startProgram({
+const startBare = (...faults: string[]) =>
+  startProgram({
     config: JSON.stringify({ cloudUrl: cloud.url }),
     isBare: true,
-    faults: ['local-sources'],
+    faults: ['local-sources', ...faults],
     env: home => ({
       ...bareMachine(home),
       PATH: [writePrograms(BARE_MACHINE), join(home, 'dist', 'standin', 'bin'), process.env['PATH']].join(
@@ -28,6 +28,9 @@ it('makes a bare machine ready, starts again, and has nothing left to install', 
       LOCAL_CHECKSUMS: JSON.stringify(checksums),
     }),
   });
+
+it('makes a bare machine ready, starts again, and has nothing left to install', async () => {
+  const running = await startBare();
   onTestFinished(() => running.remove());
   const splash = await running.page('splash.html');
   await splash.getByText('正在安装必要依赖').first().waitFor();
@@ -41,4 +44,15 @@ it('makes a bare machine ready, starts again, and has nothing left to install', 
   expect(log.match(/基础依赖已装齐，自动重启应用以生效/g)).toHaveLength(1);
   const browser = join('ms-playwright', 'chromium_headless_shell-1228', 'chrome-headless-shell-win64');
   expect(existsSync(join(running.home, 'VQR', 'browsers', browser, 'chrome-headless-shell.exe'))).toBe(true);
+});
+
+it('opens its window where the network takes connections and never answers', async () => {
+  for (const name of Object.keys(server.files)) server.files[name] = 'silence';
+  server.requests.length = 0;
+  const running = await startBare('short-patience');
+  onTestFinished(() => running.remove());
+  await running.logged('已启动');
+  // Each source of the first runtime was waited for once.
+  expect(server.requests).toHaveLength(4);
+  expect(running.log().match(/安装失败.*网络没有响应/g)).toHaveLength(9);
 });

@@ -1,6 +1,14 @@
 // Linux only: a shell script takes the place of PowerShell.
 import type { EventEmitter } from 'node:events';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +18,7 @@ import { localDate, setupLogger } from '../../app/common/logger';
 
 const load = createRequire(import.meta.url);
 const module = join(import.meta.dirname, '..', '..', 'dist', 'app', 'start-up', 'quit.js');
+const standins = join(import.meta.dirname, '..', '..', 'dist', 'standin', 'bin');
 const electron = app as unknown as EventEmitter;
 let folder: string;
 let quit: typeof import('../../app/start-up/quit');
@@ -112,10 +121,12 @@ it.each([
 });
 
 it('does not wait after a signal', async () => {
+  for (const name of ['cmd', 'start']) symlinkSync(join(standins, name), join(folder, name));
   powershell('sleep 0.1');
   process.emit('SIGTERM');
   expect(app.quit).toHaveBeenCalledOnce();
   expect(requestQuit()).toBe(true);
   await vi.waitFor(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
-  expect(asked()).not.toContain('Start-Sleep');
+  const [, script = ''] = /^-NoProfile -EncodedCommand (.*)/.exec(asked()) ?? [];
+  expect(Buffer.from(script, 'base64').toString('utf16le')).toMatch(/^Get-Process (?!.*Start-Sleep)/);
 });

@@ -36,7 +36,8 @@ const SHOWN_ERROR = 300;
 const UNPACKED = '.new';
 
 const IS_BUSY = /being used by another process|另一个程序正在使用|Cannot open the file|拒绝访问/i;
-const IS_DAMAGED = /Data Error|CRC Error|校验错误/i;
+const IS_DAMAGED =
+  /Data Error|CRC (Error|Failed)|Headers Error|Unexpected end|Is not archive|Cannot open the file as|校验错误/i;
 
 function sources() {
   const asset = 'ComfyUI_windows_portable_nvidia.7z';
@@ -135,10 +136,11 @@ function expandCommand(archive: string, dir: string, sevenZip?: string): string[
   const search = `Get-Command ${places.map(psLiteral).join(',')} -EA SilentlyContinue | Select-Object -First 1`;
   const missing = `未找到 7-Zip，请安装 7-Zip (${SEVEN_ZIP_SITE}) 或将 7za.exe 放到 tools 目录`;
   const script = [
+    '[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false)',
     `$zip = ${sevenZip ? psLiteral(sevenZip) : `(${search}).Source`}`,
     `if (-not $zip) { throw ${psLiteral(missing)} }`,
     '"7-Zip: $zip"',
-    `& $zip x ${psLiteral(archive)} ${psLiteral(`-o${dir}`)} -y`,
+    `& $zip x ${psLiteral(archive)} ${psLiteral(`-o${dir}`)} -y -sccUTF-8`,
     'if ($LASTEXITCODE -ne 0) { throw "7z extract failed (exit code $LASTEXITCODE)" }',
   ];
   return ['-NoProfile', '-Command', script.join('; ')];
@@ -183,7 +185,8 @@ async function unpack(install: Install, target: string): Promise<void> {
     const failure = failureOf(run);
     if (!failure) return;
     const problem = run.stderr.trim() || failure;
-    if (!IS_BUSY.test(problem) || tries === BUSY_TRIES || slot.canceled) return giveUp(install, problem);
+    const isBusy = IS_BUSY.test(problem) && !IS_DAMAGED.test(problem);
+    if (!isBusy || tries === BUSY_TRIES || slot.canceled) return giveUp(install, problem);
     tell(`[重试] 7z 解压文件被占用，第 ${tries + 1} 次重试（2秒后）...`);
     await sleep(RELEASE_MS);
   }

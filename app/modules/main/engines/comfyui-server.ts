@@ -97,7 +97,10 @@ let lastServer: ChildProcess | undefined;
 export const hasOwnServer = () => lastServer?.pid !== undefined && !hasExited(lastServer);
 export const stopOwnServer = async () => lastServer !== undefined && killTree(lastServer);
 
-/** It has no window and outlives the program when that ends badly. Where the system refuses it, it has no id. */
+/**
+ * Its hidden console, which a detached one lacks, is that of all programs that it starts: none opens a window. It ends
+ * with the program. Where the system refuses it, it has no id.
+ */
 export function spawnServer(dir: string, { args, env, log, onPiece }: ServerOptions): ChildProcess {
   const closeLog = () => log && closeSync(log.handle);
   let child: ChildProcess;
@@ -106,7 +109,6 @@ export function spawnServer(dir: string, { args, env, log, onPiece }: ServerOpti
     child = startChild(installLayout(dir).python, args, {
       cwd: dir,
       env,
-      detached: true,
       stdio: ['ignore', 'pipe', 'pipe'],
     });
   } catch (error) {

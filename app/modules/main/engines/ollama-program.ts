@@ -24,6 +24,8 @@ const INSTALL_DIR = '%ProgramFiles%\\Ollama';
 const MAKER = /O="?Ollama/;
 const TAG = '环境部署';
 
+/** Made with Inno Setup, the installer knows these. */
+const SILENTLY = ['/VERYSILENT', '/SUPPRESSMSGBOXES', '/NORESTART'];
 const BUSY_TRIES = 3;
 const RELEASE_MS = 1000;
 const REMOVE_MODEL_MS = 60_000;
@@ -101,7 +103,7 @@ async function install(
   for (let tries = 1; ; tries++) {
     endIfCancelled(slot, tell);
     tell('[安装] Ollama — 正在运行安装程序...');
-    const run = await runChild(installer, ['/S'], { onStart: holdChild(slot), maxBytes: 0 });
+    const run = await runChild(installer, SILENTLY, { onStart: holdChild(slot), maxBytes: 0 });
     slot.child = null;
     const isBusy = /^(EBUSY|ETXTBSY)$/.test(run.error?.code ?? '');
     if (isBusy && tries <= BUSY_TRIES) {

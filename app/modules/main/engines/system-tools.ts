@@ -11,6 +11,7 @@ import { canRunNpm, getProgramRoot, runNpm } from '../environment/npm-env';
 import { NPM_DEPS, PY_DEPS, spawnEnvPy } from '../processes/env-py';
 import { type RunOptions, runChild } from '../processes/run-child';
 import type { ModelShared } from './model-shared';
+import { isInstalledNow } from './winget';
 
 const TAG = '环境部署';
 const INSTALL_MS = 1_800_000;
@@ -80,7 +81,7 @@ async function installByWinget(
     timeoutMs: INSTALL_MS,
     onStart,
   });
-  const { code, stdout, stderr, error, exceeded } = run;
+  const { code, stderr, error, exceeded } = run;
   if (error) {
     writeLog('警告', TAG, `${tool} 安装进程出错: ${messageOf(error)}`);
     tell(`[ERROR] ${messageOf(error)}`);
@@ -90,8 +91,7 @@ async function installByWinget(
     writeLog('警告', TAG, `${tool} 安装超时（30 分钟），已强制取消`);
     tell(`[ERROR] ${tool} 安装超时（30 分钟），已强制取消。请检查网络后重试`);
   }
-  // It counts a package that is there already as a failure.
-  const success = code === 0 || /already installed/i.test(stdout + stderr);
+  const success = isInstalledNow(run);
   logEnd(success, `${tool} 安装完成`, `${tool} 安装失败 (code=${code})`);
   tell(success ? `[DONE] ${tool} 安装完成，目录: winget 管理系统位置` : `[ERROR] 安装失败 (code=${code})`);
   if (exceeded) return { success: false, error: '安装超时（30 分钟）' };

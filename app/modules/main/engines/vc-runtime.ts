@@ -5,6 +5,7 @@ import { relayLines, type Tell } from '../environment/install-progress';
 import { startAndSend } from '../processes/py_bridge';
 import { runChild } from '../processes/run-child';
 import { hasSuitableGpu } from './graphics-card';
+import { isInstalledNow } from './winget';
 
 interface RuntimeCheck {
   found: boolean;
@@ -76,10 +77,11 @@ export async function autoEnsureVcRedist(writeLog: WriteLog, tell: Tell): Promis
 /** Answers the exit code and what was said, as the message goes on with them; nothing after a success. */
 async function install(tell: Tell): Promise<string> {
   const relay = relayLines(tell);
-  const { code, stdout, stderr, error } = await runChild('winget', [...INSTALL, ...AGREE], {
+  const run = await runChild('winget', [...INSTALL, ...AGREE], {
     onData: relay.onData,
   });
   relay.end();
-  if (code === 0 || /already installed/i.test(stdout + stderr)) return '';
+  if (isInstalledNow(run)) return '';
+  const { code, stderr, error } = run;
   return `${code ?? '无'}）：${error ? messageOf(error) : stderr.slice(-SHOWN_ERROR)}`;
 }

@@ -48,14 +48,13 @@ async function isWholeZip(file: string): Promise<boolean> {
 /** The system's own, by its path: neither PATH nor a command interpreter has a say in it. */
 const tar = () => join(process.env['SystemRoot'] || 'C:\\Windows', 'System32', 'tar.exe');
 
-/** The command lives in a script module, which the system's default policy may refuse to load. */
-const expandArchive = (zip: string, folder: string) => [
+/** PowerShell's own command takes brackets in a path for a pattern, and its progress bar for minutes of work. */
+const extractZip = (zip: string, folder: string) => [
   'powershell',
   '-NoProfile',
-  '-ExecutionPolicy',
-  'Bypass',
   '-Command',
-  `Expand-Archive -LiteralPath ${psLiteral(zip)} -DestinationPath ${psLiteral(folder)} -Force`,
+  'Add-Type -AssemblyName System.IO.Compression.FileSystem; ' +
+    `[IO.Compression.ZipFile]::ExtractToDirectory(${psLiteral(zip)}, ${psLiteral(folder)})`,
 ];
 
 /** Answers what went wrong; nothing when all is there. */
@@ -63,7 +62,7 @@ export async function unpack(archive: string, folder: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   const [command, ...args] = (await isGzip(archive))
     ? [tar(), '-xzf', archive, '-C', folder]
-    : expandArchive(archive, folder);
+    : extractZip(archive, folder);
   let output = '';
   const { code, exceeded, error } = await runChild(command!, args, {
     timeoutMs: UNPACK_MS,

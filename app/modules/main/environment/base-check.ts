@@ -2,7 +2,7 @@
 import type { BaseEnvironment, Finding, PackagesFinding } from '../../../channels/environment';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import { NPM_DEPS, PY_DEPS, spawnEnvPy } from '../processes/env-py';
+import { NPM_DEPS, PY_DEPS, type PythonRun, spawnEnvPy } from '../processes/env-py';
 import { missingNpmDeps } from './npm-env';
 
 /** The client of the resident Python process. */
@@ -11,6 +11,9 @@ export type PythonBridge = Pick<typeof import('../processes/py_bridge'), 'isRead
 const VERSION_MS = 5000;
 const LIST_MS = 15_000;
 const PING_MS = 5000;
+
+/** Python runs by its name, which nothing may have. */
+const describeRun = ({ out, err }: PythonRun) => (/ENOENT$/.test(err) ? '未安装' : out || err);
 
 /** Without a client there is no process either. */
 async function checkPyBridge(bridge: PythonBridge | undefined): Promise<Finding> {
@@ -44,9 +47,9 @@ export async function checkBase<Python extends { ok: boolean }>(
   bridge: PythonBridge | undefined,
   describe: (ok: boolean, said: string) => Python,
 ): Promise<BaseEnvironment<Python>> {
-  const { code, out, err } = await spawnEnvPy(['--version'], VERSION_MS);
+  const version = await spawnEnvPy(['--version'], VERSION_MS);
   const findings = {
-    python: describe(code === 0, out || err),
+    python: describe(version.code === 0, describeRun(version)),
     pip_deps: packages(PY_DEPS, await missingPyDeps()),
     npm_deps: packages(NPM_DEPS, missingNpmDeps()),
     py_bridge: await checkPyBridge(bridge),

@@ -1,7 +1,7 @@
 // Packs the logs and a description of the environment into one zip on the desktop, for whoever helps the user.
 
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { release, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
@@ -36,6 +36,7 @@ export function exportDebugPack(deps: PackDeps): Promise<PackReply> {
 async function pack(deps: PackDeps): Promise<PackReply> {
   const { writeLog, LOG_DIR } = deps;
   const work = join(tmpdir(), `vqr-debug-${Date.now()}`);
+  const packed = `${work}.zip`;
   writeLog('信息', '调试包', '开始导出调试包...');
   try {
     const stamp = new Date().toISOString().slice(0, 19).replace(/[:T]/g, '-');
@@ -48,14 +49,16 @@ async function pack(deps: PackDeps): Promise<PackReply> {
     await copyLogs(join(programDir, 'server'), backendLogs, secrets, name => name === 'crash.log');
     await copyLogs(join(programDir, 'logs'), backendLogs, secrets);
     await writeFile(join(work, '环境信息.txt'), describeEnvironment(deps));
-    await compress(work, zip);
+    // PowerShell takes brackets in the path of the zip for a pattern, and the user's desktop may have some.
+    await compress(work, packed);
+    await copyFile(packed, zip);
     writeLog('信息', '调试包', `导出成功: ${zip}`);
     return { success: true, path: zip };
   } catch (error) {
     writeLog('错误', '调试包', `导出失败: ${messageOf(error)}`);
     return { success: false, error: messageOf(error) };
   } finally {
-    await rm(work, { recursive: true, force: true }).catch(() => {});
+    for (const path of [work, packed]) await rm(path, { recursive: true, force: true }).catch(() => {});
   }
 }
 

@@ -24,6 +24,9 @@ export interface SelfHealOptions {
 /** Each one goes to the very front, so PATH begins with the last. */
 const RUNTIME_FOLDERS = [['ffmpeg'], ['node'], ['python'], ['git', 'cmd'], ['7z']];
 
+/** Why the start leaves things to the environment panel. */
+export const NO_NETWORK = '网络没有响应，不再等待';
+
 export const getDepsDir = getDepsBase;
 
 /** The folders need not exist yet: runtimes that are installed later are then found by every child process. */
@@ -38,6 +41,10 @@ export function injectDepsToPath(): void {
 
 /** Loaded when something is missing, which it hardly ever is. */
 const installer = () => require('./install-runtime') as typeof import('./install-runtime');
+
+let isStalled = false;
+/** Whether the start has found a network that takes connections and never answers: waiting for it would go on and on. */
+export const isNetworkStalled = () => isStalled;
 
 /** Answers whether a runtime was installed. Never fails: what is missing afterwards is the environment panel's. */
 export async function selfHealBaseDeps({
@@ -58,9 +65,18 @@ export async function selfHealBaseDeps({
   }
 
   let installed = 0;
+  isStalled = false;
   for (const dep of missing) {
     const { id, name, range } = dep;
     const [low, high] = range;
+    const fail = (reason: string) => {
+      splashSend(`${name} 安装失败（可进环境面板重试）`, 'err', high, id);
+      log('警告', '自愈', `${name} 安装失败: ${reason}`);
+    };
+    if (isStalled) {
+      fail(NO_NETWORK);
+      continue;
+    }
     try {
       await installer()._installOne(
         dep,
@@ -71,8 +87,8 @@ export async function selfHealBaseDeps({
       installed += 1;
       splashSend(`${name} 已就绪`, 'ok', high, id);
     } catch (error) {
-      splashSend(`${name} 安装失败（可进环境面板重试）`, 'err', high, id);
-      log('警告', '自愈', `${name} 安装失败: ${messageOf(error)}`);
+      isStalled = error instanceof installer().StalledNetwork;
+      fail(messageOf(error));
     }
   }
   // While something is missing, the next start goes on with what has been downloaded.

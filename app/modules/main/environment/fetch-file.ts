@@ -32,6 +32,9 @@ export type Fetched =
   | { ok: false; reason: string; status?: number };
 
 export const CANNOT_RESUME = '源不支持断点续传(返回200,半截未覆盖)';
+export const NO_ANSWER = '连接超时(60秒无响应头)';
+export const STALLED = '下载停滞(60秒无新数据)';
+export const NO_CONNECTION = '请求失败(网络错误)';
 
 const SILENCE_MS = 60_000;
 const MAX_REDIRECTS = 5;
@@ -63,7 +66,7 @@ function watchForSilence() {
   let reason: string | undefined;
   let hasBody = false;
   const timer = setTimeout(() => {
-    reason = hasBody ? '下载停滞(60秒无新数据)' : '连接超时(60秒无响应头)';
+    reason = hasBody ? STALLED : NO_ANSWER;
     request?.destroy();
   }, SILENCE_MS);
   return {
@@ -88,7 +91,7 @@ export async function fetchFile(url: string, file: string, options: FetchOptions
       const headers = from > 0 ? { ...HEADERS, Range: `bytes=${from}-` } : HEADERS;
       const send = address.protocol === 'https:' ? getSecurely : get;
       const request = send(address, { headers, agent: options.agent }, resolve);
-      request.on('error', () => reject(new Failure('请求失败(网络错误)')));
+      request.on('error', () => reject(new Failure(NO_CONNECTION)));
       watch.over(request);
       options.onRequest?.(request);
     });

@@ -12,6 +12,9 @@ import { downloadsIn } from './unfinished';
 /** The first text comes without progress. */
 export type Report = (text: string, progress?: number) => void;
 
+/** Whatever else is missing can't be had either. */
+export class StalledNetwork extends Error {}
+
 /** Fails with the reason that the user is shown. */
 export async function _installOne(
   dep: BaseDep,
@@ -67,5 +70,5 @@ async function download(
     await removeDownload(file);
     result = await fetch();
   }
-  if (!result.ok) throw new Error(`下载失败(${result.reason})`);
+  if (!result.ok) throw new (result.isStalled ? StalledNetwork : Error)(`下载失败(${result.reason})`);
 }

@@ -3,6 +3,7 @@
 import { appendFileSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
+import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
 import { fileSize } from '../files/file-kind';
 import {
@@ -13,12 +14,15 @@ import {
   removeDownload,
   resumePoint,
 } from './download-record';
-import { CANNOT_RESUME, fetchFile } from './fetch-file';
+import { CANNOT_RESUME, fetchFile, NO_ANSWER, NO_CONNECTION, STALLED } from './fetch-file';
 
 export type DownloadResult =
   | { ok: true }
-  /** `isStuck`: a source would have sent the whole file, but not the rest of what is there. */
-  | { ok: false; reason: string; isStuck?: true };
+  /**
+   * `isStuck`: a source would have sent the whole file, but not the rest of what is there. `isStalled`: the network takes
+   * connections and leads nowhere.
+   */
+  | { ok: false; reason: string; isStuck?: true; isStalled?: true };
 
 const TRIES_PER_SOURCE = 2;
 const BEFORE_RETRY_MS = 800;
@@ -57,14 +61,16 @@ export async function _downloadOne(
 /** `isFinal`: another try at this source would bring the same. */
 type Try = { ok: true } | { ok: false; reason: string; isFinal?: boolean };
 
-/** From the maker's list, fetched from the maker whoever has the file. Nothing when it can't be had. */
-async function publishedChecksum(list: string, url: string, destPath: string): Promise<string | undefined> {
+/** From the maker's list, fetched from the maker whoever has the file. Fails when it can't be had. */
+async function publishedChecksum(list: string, url: string, destPath: string): Promise<string> {
   const file = `${destPath}.checksums`;
-  await fetchFile(list, file);
+  const fetched = await fetchFile(list, file);
   const lines = attempt(() => readFileSync(file, 'utf8').split(/\r?\n/), []);
   await removeDownload(file);
   const name = basename(new URL(url).pathname);
-  return lines.map(line => line.split(/ [ *]/)).find(([, listed]) => listed === name)?.[0];
+  const checksum = lines.map(line => line.split(/ [ *]/)).find(([, listed]) => listed === name)?.[0];
+  if (checksum) return checksum;
+  throw new Error(!fetched.ok && fetched.reason === NO_ANSWER ? NO_ANSWER : '无法取得官方校验清单');
 }
 
 /** A wrong file is deleted. The part that was there before may be to blame. */
@@ -77,10 +83,14 @@ async function tryOnce(
   const content = contentOf(url);
   const goesOn = resumePoint(partOf(destPath, content), content) > 0;
   const list = checksumListOf(url);
-  const published = list && (await publishedChecksum(list, url, destPath));
-  if (list && !published) return { ok: false, reason: '无法取得官方校验清单', isFinal: true };
+  let published: string | undefined;
+  try {
+    published = list && (await publishedChecksum(list, url, destPath));
+  } catch (error) {
+    return { ok: false, reason: messageOf(error), isFinal: true };
+  }
   const result = await _downloadOne(url, destPath, onProgress);
-  if (!result.ok) return result;
+  if (!result.ok) return { ...result, isFinal: result.reason === NO_ANSWER };
   const isRight = async () => (await fitsChecksum(destPath, url, published)) ?? (await isSound(destPath));
   if (await isRight().catch(() => false)) return result;
   await removeDownload(destPath);
@@ -96,17 +106,15 @@ export async function _downloadWithResume(
   isSound: (file: string) => Promise<boolean> = async () => true,
 ): Promise<DownloadResult> {
   let reason = '所有下载源均失败';
-  let failures = 0;
-  let isStuck = false;
+  const reasons: string[] = [];
   for (const [index, url] of urls.entries()) {
     for (let tries = 1; ; tries++) {
       const before = sizeOf(destPath);
       const result = await tryOnce(url, destPath, isSound, onProgress);
       if (result.ok) return { ok: true };
       reason = result.reason;
-      failures += 1;
-      isStuck ||= reason === CANNOT_RESUME;
-      logFailure(destPath, url, reason, before, failures);
+      reasons.push(reason);
+      logFailure(destPath, url, reason, before, reasons.length);
       if (result.isFinal || tries === TRIES_PER_SOURCE) break;
       onStatus?.(`失败(${reason})，同源重试…`);
       await sleep(BEFORE_RETRY_MS);
@@ -115,8 +123,18 @@ export async function _downloadWithResume(
     onStatus?.(hasNext ? `该源不可用(${reason})，切换备用源…` : `所有下载源失败(${reason})`);
     await sleep(BEFORE_NEXT_SOURCE_MS);
   }
-  return { ok: false, reason, ...(isStuck && { isStuck }) };
+  return {
+    ok: false,
+    reason,
+    ...(reasons.includes(CANNOT_RESUME) && { isStuck: true }),
+    ...(isStalledNetwork(reasons) && { isStalled: true }),
+  };
 }
+
+/** No source has sent a whole reply, and at least one was waited for in vain. */
+const isStalledNetwork = (reasons: string[]) =>
+  reasons.every(reason => [NO_ANSWER, STALLED, NO_CONNECTION].includes(reason)) &&
+  reasons.some(reason => reason !== NO_CONNECTION);
 
 function logFailure(destPath: string, url: string, reason: string, before: number, failures: number): void {
   const time = new Date().toISOString().slice(5, 19);

@@ -157,13 +157,15 @@ it('keeps what has come when it is cancelled, and what is unpacked ends at once'
 
 it.each([
   ['The file is being used by another process', 3, true],
+  ['ERROR: a.7z\nCannot open the file as archive', 0, false],
+  ['ERROR: CRC Failed : a', 0, false],
   [`ERROR: Data Error : a\n${'x'.repeat(300)}\nERROR: data error : b`, 0, false],
 ])('an unpacking that fails with %j', async (problem, retries, keepsArchive) => {
   useSevenZip(`printf %s '${problem}' >&2; exit 2`);
   expect(await install()).toBe('解压失败');
   expect(lines.filter(line => line.startsWith('[重试]'))).toHaveLength(retries);
   expect(existsSync(archiveFile())).toBe(keepsArchive);
-  if (!keepsArchive) expect(lines.at(-1)).toMatch(/\.\.\. \(共 \d+ 字符，2 个文件数据损坏\)$/);
+  if (problem.length > 300) expect(lines.at(-1)).toMatch(/\.\.\. \(共 \d+ 字符，2 个文件数据损坏\)$/);
 });
 
 it('takes nothing that is not what its maker publishes', async () => {

@@ -54,13 +54,13 @@ beforeEach(() => {
 });
 
 it('goes on with the next source where one broke off, and installs silently', async () => {
-  const body = serve('echo "$1" >"$(dirname "$0")/ran"');
+  const body = serve('echo "$*" >"$(dirname "$0")/ran"');
   server.files['accelerator/OllamaSetup.exe'] = { body, cutAt: 2 * MEGABYTE };
   vi.spyOn(dist('./common/sleep.js'), 'sleep').mockResolvedValue(undefined);
   const running = install();
   expect(await install()).toBe('Ollama 正在安装中，请稍候');
   expect(await running).toEqual({ success: true, installDir: INSTALL_DIR });
-  expect(readFileSync(join(home, 'ran'), 'utf8')).toBe('/S\n');
+  expect(readFileSync(join(home, 'ran'), 'utf8')).toBe('/VERYSILENT /SUPPRESSMSGBOXES /NORESTART\n');
   expect(server.requests.at(-1)).toMatch(/^\/github\/ollama\/ollama\/releases\/download\/v0.31.2\/.* from 2/);
   expect(lines.join()).toMatch(/\[WARN\] 源 localhost:\d+ 加速 失败（网络中断\/超时，已保留 2MB /);
   expect(lines.at(-1)).toBe(`[DONE] Ollama 安装完成，目录: ${INSTALL_DIR}`);

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
@@ -40,7 +40,9 @@ onLinux('packs logs and environment into one zip on the desktop, without a secre
 });
 
 onLinux('answers a failure', async () => {
-  app.setPath('desktop', '/nowhere');
+  const gone = mkdtempSync(join(tmpdir(), 'desktop-'));
+  app.setPath('desktop', gone);
+  rmdirSync(gone);
   const writeLog = vi.fn();
   const deps = { writeLog, LOG_DIR: '/none', DESKTOP_VERSION: '1', IS_DEV_MODE: false };
   expect(await exportDebugPack(deps)).toEqual({ success: false, error: expect.any(String) });

@@ -118,6 +118,12 @@ it('tells of a machine that has everything, asking one thing at a time', async (
   });
 });
 
+it('says that Python is missing', async () => {
+  vi.stubEnv('PATH', '/nowhere');
+  expect((await runFullEnvCheck()).statuses.python).toEqual({ ok: false, detail: '未安装' });
+  vi.unstubAllEnvs();
+});
+
 it('goes on when nothing answers', async () => {
   putPrograms({ python: 'echo no such module; exit 1' });
   const { statuses, envResult, ...results } = await runFullEnvCheck();

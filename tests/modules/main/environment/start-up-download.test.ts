@@ -40,16 +40,14 @@ async function pass(milliseconds: number, when: () => boolean) {
   vi.advanceTimersByTime(milliseconds);
 }
 
-it('gives up a source that never answers', async () => {
+it('asks a source that never answers once', async () => {
   server.files['/tool.zip'] = 'silence';
   const result = download();
   await pass(60_000, () => server.requests.length === 1);
-  await pass(800, () => texts.length === 1);
-  await pass(60_000, () => server.requests.length === 2);
-  await pass(500, () => texts.length === 2);
+  await pass(500, () => texts.length === 1);
   const reason = '连接超时(60秒无响应头)';
-  expect(await result).toEqual({ ok: false, reason });
-  expect(texts).toEqual([`失败(${reason})，同源重试…`, `所有下载源失败(${reason})`]);
+  expect(await result).toEqual({ ok: false, reason, isStalled: true });
+  expect(texts).toEqual([`所有下载源失败(${reason})`]);
 });
 
 it('notices when nothing more comes, and goes on from there', async () => {
