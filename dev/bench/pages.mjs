@@ -23,11 +23,11 @@ const CLOCK = `
     change();
     changing = performance.now() - start;
   });
-  /** Other programs hold up the page, too, but not at the same change each time. */
-  const usualFrame = async change => {
+  /** Whatever else the machine does can only add to a figure. */
+  const leastFrame = async change => {
     const frames = [];
     for (let round = 0; round < 20; round++) frames.push(await frameOf(change));
-    return frames.sort((a, b) => a - b)[10];
+    return Math.min(...frames);
   };`;
 
 const ANSWER = ['## 标题', '一段**很长**的话，里面有 `代码`。', '', '- 一', '- 二', ''];
@@ -42,7 +42,7 @@ async function wordsOfLongAnswer(page, lines) {
     newSession();
     const write = beginAnswer(currentConversation.targetId);
     await frameOf(() => write(${JSON.stringify(text)}));
-    return usualFrame(() => write('又一个词 '));
+    return leastFrame(() => write('又一个词 '));
   })()`);
 }
 
@@ -63,7 +63,7 @@ async function stepsOfLongRecording(page, steps) {
     };
     while (index < ${steps}) addStep();
     await frameOf(() => {});
-    return usualFrame(addStep);
+    return leastFrame(addStep);
   })()`);
 }
 
@@ -80,7 +80,7 @@ async function longResult(page, lines) {
   return page.evaluate(`(async () => {
     ${CLOCK}
     const stdout = Array.from({ length: ${lines} }, (_, line) => line + ': 一行输出 some words of a long output').join('\\n');
-    return usualFrame(() => document.body.replaceChildren(view.resultView({ success: true, stdout })));
+    return leastFrame(() => document.body.replaceChildren(view.resultView({ success: true, stdout })));
   })()`);
 }
 

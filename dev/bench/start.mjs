@@ -1,4 +1,4 @@
-// How long the user waits between the splash and the page, and whether a start-up step holds the program up.
+// How long the user waits for the page, phase by phase, and whether a start-up step holds the program up.
 import { readFileSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -33,9 +33,13 @@ async function measureOnce(cloudUrl) {
   const when = text => entries.find(({ line }) => line?.includes(text)).at;
   const ready = when('localfile://');
   const splashClosed = when('Splash 完成');
+  const pageLoaded = when('页面加载完成 (');
   const pauses = entries.filter(({ at, stood }) => stood && at > ready && at <= splashClosed);
   return {
-    pageLoaded: when('页面加载完成 (') - splashClosed,
+    ready,
+    splash: splashClosed - ready,
+    pageLoaded: pageLoaded - splashClosed,
+    whole: pageLoaded,
     longestPause: Math.max(0, ...pauses.map(({ stood }) => stood)),
     channelsReady: when('已启动') - splashClosed,
   };
@@ -50,7 +54,10 @@ export async function measure() {
   await cloud.close();
   const best = figure => Math.min(...runs.map(run => run[figure]));
   return [
+    { name: 'program started to shell ready', value: best('ready'), unit: 'ms' },
+    { name: 'splash, with the pauses that let people read it', value: best('splash'), unit: 'ms' },
     { name: 'splash closed to page loaded', value: best('pageLoaded'), unit: 'ms', limit: 1000 },
+    { name: 'whole start', value: best('whole'), unit: 'ms' },
     {
       name: 'longest pause of the event loop behind the splash',
       value: best('longestPause'),
