@@ -3,7 +3,6 @@ import { createReadStream, existsSync, statSync } from 'node:fs';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, sep } from 'node:path';
-import { answerConversationCall } from './conversations';
 import { answerGroupCall } from './groups';
 import { answerTaskCall, streamTask, takeResults } from './tasks';
 import { openTerminal, printResults } from './terminal';
@@ -71,7 +70,7 @@ function answerCall(request: ReceivedRequest): Answer {
   if (!isLoggedIn(request)) return [401, { error: '登录已失效' }];
   const call = CALLS[name];
   if (call) return call(request);
-  const own = answerGroupCall(request) ?? answerConversationCall(request) ?? answerTaskCall(request);
+  const own = answerGroupCall(request) ?? answerTaskCall(request);
   if (own) return own;
   if (request.path === '/api/desktop/execute-result') {
     takeResults(request.body);
@@ -153,7 +152,7 @@ export async function startCloud({ port = 0 } = {}): Promise<Cloud> {
       headers: request.headers,
       body: await readBody(request),
     };
-    if (!/^\/api\/(groups|conversations)/.test(path)) received.push(call);
+    if (!path.startsWith('/api/groups')) received.push(call);
     if (path === '/api/desktop/terminal-stream') return openTerminal(request, response);
     const refusal = refusals.get(path);
     if (path === '/api/desktop/task-chat' && !refusal && isLoggedIn(call)) {

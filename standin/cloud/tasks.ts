@@ -9,6 +9,8 @@ interface Message {
   role: 'user' | 'assistant' | 'tool';
   content: string;
   params?: Record<string, unknown>;
+  /** Of a tool. */
+  success?: boolean;
 }
 
 interface Task {
@@ -110,7 +112,8 @@ export async function streamTask(question: unknown, response: ServerResponse): P
       send({ type: 'execute', execute_id, instructions: { steps: [step] } });
     });
     waiting.delete(execute_id);
-    task.messages.push({ role: 'tool', content: order.type, params: order.params });
+    const success = results.length > 0 && results.every(result => result.success !== false);
+    task.messages.push({ role: 'tool', content: order.type, params: order.params, success });
     answer = results.map(wordOn).join('\n\n');
   }
   for (let at = 0; at < answer.length && !stop.signal.aborted; at += PIECE_LENGTH) {

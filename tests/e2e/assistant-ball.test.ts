@@ -63,7 +63,7 @@ it('stops an answer with all that it started', async () => {
 
 it('goes on with the last conversation when it comes back', async () => {
   await ball.reload();
-  await ball.locator('#abMessages').getByText('运行 sleep 4322').waitFor({ state: 'attached' });
+  await ball.locator('#abMessages').getByText('✕ pwsh · sleep 4322').waitFor({ state: 'attached' });
   await ball.click('#assistantBall');
   await ball.fill('#abInput', '运行 echo 又见面了');
   await ball.press('#abInput', 'Enter');

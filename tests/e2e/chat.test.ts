@@ -156,3 +156,67 @@ it('moves a task with its conversation into a window of its own and back', async
   await page.locator('.run pre', { hasText: '浮动' }).first().waitFor();
   expect(await page.locator('.conversation').count()).toBe(2);
 });
+
+const sleepers = (seconds: number) =>
+  program.survivors().filter(({ command }) => command.startsWith(`sleep ${seconds}`));
+const close = async (window: Page) => {
+  await window.getByTitle('关闭对话').last().dispatchEvent('click');
+  await window.locator('dialog[open] :is(.primary, #btnConfirmOk)').click();
+};
+
+it('goes on showing a command after its page was loaded anew, and can still cancel it', async () => {
+  await runStep('pwsh', { command: 'sleep 4322' });
+  await vi.waitFor(() => expect(sleepers(4322)).not.toEqual([]));
+  await page.reload();
+  await lastRun('running').getByText('sleep 4322').waitFor();
+  await lastRun('running').getByText('取消').click();
+  await lastRun('cancelled').getByText('sleep 4322').waitFor();
+  await vi.waitFor(() => expect(sleepers(4322)).toEqual([]));
+});
+
+it('takes a question back when its run was stopped elsewhere', async () => {
+  await runStep('write', { file_path: join(program.home, '不写.txt'), content: '无' });
+  await lastRun('waiting').waitFor();
+  await page.locator('.conversation').first().click();
+  await page.locator('.conv-item.waiting').waitFor();
+  await page.evaluate("vqrDesktop.cancelExecuteTool('*')");
+  await page.locator('.conv-item.waiting').waitFor({ state: 'detached' });
+  await page.locator('.conversation').last().click();
+  await lastRun('cancelled').getByText('没有回答，已不再需要').waitFor();
+});
+
+it('ends the commands of a conversation that is closed, also in a window of its own', async () => {
+  const conversations = page.locator('.conversation');
+  const count = await conversations.count();
+  await page.locator('.new-task').click();
+  await runStep('pwsh', { command: 'sleep 4323' });
+  await vi.waitFor(() => expect(sleepers(4323)).not.toEqual([]));
+  await close(page);
+  await vi.waitFor(() => expect(sleepers(4323)).toEqual([]));
+
+  await page.locator('.new-task').click();
+  await page.getByTitle('放到单独的窗口').last().dispatchEvent('click');
+  const floating = await program.page('floating=1');
+  await floating.locator('.fields textarea').fill('sleep 4324');
+  await floating.click('.send');
+  await vi.waitFor(() => expect(sleepers(4324)).not.toEqual([]));
+  await close(floating);
+  await vi.waitFor(() => expect(sleepers(4324)).toEqual([]));
+  await vi.waitFor(async () => expect(await conversations.count()).toBe(count));
+  await page.reload();
+  await page.locator('.composer').waitFor();
+  expect(await conversations.count()).toBe(count);
+});
+
+it('has all conversations again after a restart, and says what was cut off', async () => {
+  const count = await page.locator('.conversation').count();
+  await runStep('pwsh', { command: 'echo 记住; sleep 4325' });
+  await lastRun('running').getByText('记住', { exact: true }).waitFor();
+  await page.evaluate('vqrDesktop.closeWindow()');
+  await program.ended;
+  void program.openAgain();
+  page = await program.page('/chat?desktop=1');
+  const cutOff = lastRun('failed').filter({ hasText: 'sleep 4325' });
+  await cutOff.getByText('程序关闭时还没有运行完。', { exact: true }).waitFor();
+  expect(await page.locator('.conversation').count()).toBe(count);
+});

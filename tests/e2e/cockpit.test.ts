@@ -35,6 +35,8 @@ it('shows what goes on in the project, and changes its repository when asked', a
   await cockpit.getByText('+src/价格 表.js').waitFor();
 
   await change('README.md').getByText('丢弃').click();
+  await page.getByText('「README.md」会回到上次提交的样子').waitFor();
+  await page.locator('.message-box .primary').last().click();
   await cockpit.getByText('已还原到上次提交的状态').waitFor();
   expect(git('status', '--porcelain')).toContain('src/');
   await cockpit.getByPlaceholder('说明这次改了什么').fill('涨价');

@@ -64,6 +64,15 @@ it('shows files, changes and output of the agent, and the desktop', async () => 
   await page.locator('#slotDiffPanel').getByText('+ L2 three').waitFor();
   expect(await page.inputValue('#slotEditor')).toBe('one\nthree');
 
+  await page.click('.access-bar > button');
+  await page.fill('.folder-panel input', program.home);
+  await page.press('.folder-panel input', 'Enter');
+  await runStepOn(page, 'edit', { file_path: 'notes.txt', old_string: 'three', new_string: 'four' });
+  await page.locator('#slotDiffPanel').getByText('+ L2 four').waitFor();
+  await runStepOn(page, 'write', { file_path: 'other.txt', content: 'five' });
+  await page.locator('#editorFileName', { hasText: 'other.txt' }).waitFor();
+  expect(await page.textContent('#slotDiffPanel')).toBe('');
+
   await page.getByRole('tab', { name: '终端' }).click();
   await runStepOn(page, 'pwsh', { command: 'echo 你好' });
   await page.locator('#termOutput').getByText('你好').waitFor();

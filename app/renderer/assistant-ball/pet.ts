@@ -3,8 +3,6 @@ import type { PetCard, PetConfig, PetScheme, PetState } from '../../channels/ass
 
 const ROTATE_MS = 4000;
 const DONE_MS = 4000;
-/** A film costs a machine without a graphics card far more than all the rest of the ball. */
-const REST_AFTER_MS = 30_000;
 const PET_PRIORITY: Record<PetState, number> = { idle: 0, hover: 1, typing: 2, working: 3, done: 4 };
 
 const image = document.querySelector<HTMLImageElement>('#abAvatarImg')!;
@@ -23,7 +21,6 @@ let petCardId: string | undefined;
 let showsVideo = false;
 let rotation: number | undefined;
 let endOfDone: number | undefined;
-let rest: number | undefined;
 
 /** Own cards where the user has some, the program's for the other states. */
 function petList(state: PetState): PetCard[] {
@@ -78,22 +75,11 @@ function pickPetCard(state: PetState) {
   showCard(card);
 }
 
-/** With nobody near and nothing to do, the pet sits still after a while, until its state changes. */
-function restLater(): void {
-  clearTimeout(rest);
-  rest = window.setTimeout(() => {
-    if (petState !== 'idle') return;
-    clearInterval(rotation);
-    video.pause();
-  }, REST_AFTER_MS);
-}
-
 function enter(state: PetState): void {
   clearInterval(rotation);
   clearTimeout(endOfDone);
   petState = state;
   pickPetCard(state);
-  restLater();
   if (state === 'done') endOfDone = window.setTimeout(() => enter('idle'), DONE_MS);
   else if (petList(state).length > 0) rotation = window.setInterval(() => pickPetCard(state), ROTATE_MS);
 }
@@ -112,7 +98,6 @@ export function applyPetConfig(config: PetConfig | null | undefined, isInitial =
   }
   if (isInitial) petState = 'idle';
   pickPetCard(petState);
-  restLater();
 }
 
 /** Decoding a film thins out the pointer's events, and a window that is dragged would lag behind. */

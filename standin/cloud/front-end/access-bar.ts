@@ -1,7 +1,15 @@
 // What the agent may do, how and where: the permission mode, the kind of work and the workspace folder of the coming runs.
 import { desktop, savedWorkspace } from './desktop';
 import { create, icon, openAbove } from './dom';
-import type { Access } from './runs';
+
+export interface Access {
+  permission_level: string;
+  workspace_dir: string;
+  allowed_categories: string[];
+  /** In a conversation about programs the desktop holds the agent to the pipeline, unless the user is in a hurry. */
+  preset?: string;
+  fast_mode?: boolean;
+}
 
 const MODES = {
   'read-only': '仅可查看',
@@ -35,6 +43,29 @@ function createWorkChoice(access: Access): HTMLElement {
   );
   keepChoice(choice, kind => Object.assign(access, KINDS_OF_WORK[kind]));
   return create('label', { className: 'chip' }, icon('check'), choice);
+}
+
+const allowed = create('span', { className: 'allowed' });
+
+/** For all conversations, until the user takes it back or the page is loaded anew. */
+export function allowCategory({ allowed_categories }: Access, category: string, name: string): void {
+  if (allowed_categories.includes(category)) return;
+  allowed_categories.push(category);
+  const chip = create(
+    'button',
+    {
+      type: 'button',
+      className: 'chip',
+      title: '在所有对话里都不再问你。点一下收回',
+      onclick: () => {
+        allowed_categories.splice(allowed_categories.indexOf(category), 1);
+        chip.remove();
+      },
+    },
+    `已允许：${name}`,
+    icon('close'),
+  );
+  allowed.append(chip);
 }
 
 export function createAccessBar(access: Access): HTMLElement {
@@ -94,6 +125,7 @@ export function createAccessBar(access: Access): HTMLElement {
     'div',
     { className: 'access-bar' },
     create('label', { className: 'chip' }, icon('shield'), mode),
+    allowed,
     createWorkChoice(access),
     button,
     panel,

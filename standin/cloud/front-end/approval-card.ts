@@ -21,17 +21,27 @@ const LINES = [
 
 const CHOICES: [UserAnswer, string, string][] = [
   ['deny', '不允许', 'quiet'],
-  ['allow-category', '这类操作都允许', 'quiet'],
+  ['allow-category', '所有对话都允许这类操作', 'quiet'],
   ['allow', '允许这一次', 'primary'],
 ];
 
 const OUTCOME_TEXTS = { allow: '已允许', 'allow-category': '已允许这一类操作', deny: '已拒绝' };
+const UNNEEDED = '没有回答，已不再需要';
 
-/** The card stays in the conversation, as a record of what was asked and answered. */
+export interface Question {
+  element: HTMLElement;
+  /** Nobody waits for the answer any more. */
+  withdraw(): void;
+}
+
+/**
+ * The card stays in the conversation, as a record of what was asked and answered. `answer` tells whether somebody still
+ * waited for it.
+ */
 export function approvalCard(
   { label, approval }: ApprovalRequest,
-  answer: (outcome: UserAnswer) => void,
-): HTMLElement {
+  answer: (outcome: UserAnswer) => Promise<boolean>,
+): Question {
   const buttons = create('div', { className: 'choices' });
   const card = create(
     'section',
@@ -49,15 +59,23 @@ export function approvalCard(
     create('p', { className: 'faint' }, approval.detail),
     buttons,
   );
-  const choose = (outcome: UserAnswer) => {
-    buttons.replaceChildren(OUTCOME_TEXTS[outcome]);
+  const close = (text: string) => {
+    buttons.replaceChildren(text);
     card.classList.add('answered');
-    answer(outcome);
+  };
+  const choose = async (outcome: UserAnswer) => {
+    close('…');
+    close((await answer(outcome)) ? OUTCOME_TEXTS[outcome] : UNNEEDED);
   };
   buttons.append(
     ...CHOICES.map(([outcome, text, className]) =>
       create('button', { type: 'button', className, onclick: () => choose(outcome) }, text),
     ),
   );
-  return card;
+  return {
+    element: card,
+    withdraw: () => {
+      if (!card.classList.contains('answered')) close(UNNEEDED);
+    },
+  };
 }

@@ -1,17 +1,18 @@
 // The list of conversations, each with messages of its own; a task can move into a window of its own.
-import type { StepResult } from '../../../app/common/tool-types';
-import type { FinishedRun, Conversation as KeptConversation } from '../conversations';
-import { callCloud, desktop, floatingTask, floatingTaskName } from './desktop';
+import {
+  forgetConversation,
+  type KeptConversation,
+  keepConversation,
+  keptConversations,
+  keptRuns,
+} from './conversation-store';
+import { desktop, floatingTask, floatingTaskName, programStart } from './desktop';
 import { VQDialog } from './dialogs';
-import { create, escapeHtml, icon, iconButton } from './dom';
-import { finishedCard } from './run-card';
+import { create, escapeHtml, followEnd, icon, iconButton } from './dom';
+import { type Conversation, followsRuns, showRuns } from './runs';
 import { createWelcome } from './welcome';
 
-export interface Conversation extends Pick<KeptConversation, 'id' | 'type' | 'name'> {
-  messages: HTMLElement;
-  /** Keys of the pipeline's stations that are done, as its tools last told. */
-  stationsDone?: string[];
-}
+const REFRESH_MS = 2000;
 
 const conversations: Conversation[] = [];
 let current: Conversation | undefined;
@@ -25,18 +26,27 @@ function select(conversation: Conversation): void {
   current = conversation;
   conversationTitle.textContent = conversation.name;
   messagePane.replaceChildren(conversation.messages);
-  conversation.messages.scrollTop = conversation.messages.scrollHeight;
+  showLatest();
   showList();
+}
+
+/** Elements scroll only in the document: the page calls this again when it stands. */
+export async function showLatest(): Promise<void> {
+  const { messages } = currentConversation();
+  const scroll = () => {
+    messages.scrollTop = messages.scrollHeight;
+  };
+  scroll();
+  // Pictures take their room only when they have been read.
+  await Promise.allSettled([...messages.querySelectorAll('img')].map(picture => picture.decode()));
+  scroll();
 }
 
 const isShown = ({ messages }: Conversation) => messagePane.contains(messages);
 
-/** Has the service keep a conversation or forget it; one that it doesn't know any more goes on here. */
-const keep = (id: string, method: string, body?: unknown) =>
-  callCloud(`/conversations/${id}`, { method, body: JSON.stringify(body) }).catch(() => undefined);
-
-/** Hands over a run that has ended, for the other windows and for later. */
-export const keepRun = ({ id }: Conversation, run: FinishedRun) => keep(`${id}/runs`, 'POST', run);
+/** Where a question belongs that no run here waits for; the ball's have no place of their own. */
+export const placeOf = (id: unknown) =>
+  (conversations.find(conversation => conversation.id === id) ?? currentConversation()).messages;
 
 /** Shows a question where it stands; whatever the user was looking at waits for the answer. */
 export function reveal(question: HTMLElement): void {
@@ -45,7 +55,7 @@ export function reveal(question: HTMLElement): void {
   question.scrollIntoView({ block: 'nearest' });
 }
 
-function showConversation({ id, type, name }: Omit<Conversation, 'messages'>): Conversation {
+function showConversation({ id, type, name }: KeptConversation): Conversation {
   const messages = create('div', { className: 'messages' }, createWelcome());
   const conversation = { id, type, name, messages };
   conversations.push(conversation);
@@ -54,45 +64,28 @@ function showConversation({ id, type, name }: Omit<Conversation, 'messages'>): C
 }
 
 function addConversation(type: Conversation['type'], name: string): void {
-  const conversation = { id: `${type}_${Date.now()}`, type, name };
-  showConversation(conversation);
-  keep(conversation.id, 'PUT', conversation);
+  keepConversation(showConversation({ id: `${type}_${Date.now()}`, type, name }));
 }
 
-/** What the tools of the pipeline tell the page's progress bar. */
-interface PipelineProgress {
-  items: { k: string; done: boolean }[];
+/** Shows what other windows have run, or this one before its page was left. Answers whether it is still kept. */
+async function refresh(conversation: Conversation): Promise<boolean> {
+  const runs = await keptRuns(conversation.id);
+  if (!runs) return false;
+  followEnd(conversation.messages, () => showRuns(conversation, runs));
+  return true;
 }
 
-export function noteStations(conversation: Conversation, { pipeline }: StepResult): void {
-  const { items } = (pipeline ?? {}) as Partial<PipelineProgress>;
-  if (items) conversation.stationsDone = items.filter(({ done }) => done).map(({ k }) => k);
-}
-
-/** Adds the runs that another window has made, or this one before its page was left. */
-function showRuns(conversation: Conversation, runs: FinishedRun[]): void {
-  const { messages } = conversation;
-  const shown = new Set([...messages.querySelectorAll<HTMLElement>('.run')].map(run => run.dataset['run']));
-  for (const run of runs.filter(({ id }) => !shown.has(id))) {
-    messages.append(finishedCard(run));
-    noteStations(conversation, run.result);
-  }
-  messages.scrollTop = messages.scrollHeight;
-}
-
-async function refresh(conversation: Conversation): Promise<void> {
-  const kept = (await keep(conversation.id, 'GET')) as KeptConversation | undefined;
-  showRuns(conversation, kept?.runs ?? []);
-}
-
-/** The task of a floating window, else all that the service keeps. */
+/** The task of a floating window, else all that are kept. */
 export async function openConversations(): Promise<void> {
   if (floatingTask !== undefined) {
-    await refresh(showConversation({ id: floatingTask, type: 'task', name: floatingTaskName }));
+    const task = showConversation({ id: floatingTask, type: 'task', name: floatingTaskName });
+    await refresh(task);
+    // The program tells only the main window how its runs go on.
+    setInterval(() => followsRuns() && refresh(task), REFRESH_MS);
     return;
   }
-  const kept = (await callCloud('/conversations')) as KeptConversation[];
-  for (const conversation of kept) showRuns(showConversation(conversation), conversation.runs);
+  const kept = await keptConversations();
+  await Promise.all(kept.map(conversation => refresh(showConversation(conversation))));
   if (kept.length === 0) addConversation('teacher', '桌面助手');
 }
 
@@ -103,16 +96,26 @@ function showGroups(): void {
   showList();
 }
 
-function removeConversation(id: string): void {
-  const index = conversations.findIndex(conversation => conversation.id === id);
-  if (index < 0) return;
+function drop(conversation: Conversation): void {
+  const index = conversations.indexOf(conversation);
   conversations.splice(index, 1);
-  keep(id, 'DELETE');
+  if (conversations.length === 0) addConversation('task', '新任务');
+  else if (conversation === current) select(conversations[Math.max(0, index - 1)]!);
+  else showList();
+}
+
+async function removeConversation(id: string): Promise<void> {
+  const conversation = conversations.find(candidate => candidate.id === id);
+  if (!conversation) return;
+  if (floatingTask === undefined) {
+    drop(conversation);
+    desktop.closeFloatingWindow(id);
+  }
+  await forgetConversation(id);
   const rootPath = localStorage.getItem('workspace_dir');
-  if (rootPath) desktop.pipelineCleanup({ rootPath, sessionId: id, reason: 'deleted', archive: true });
-  if (floatingTask !== undefined) desktop.closeFloatingWindow(floatingTask);
-  else if (conversations.length === 0) addConversation('task', '新任务');
-  else select(conversations[Math.max(0, index - 1)]!);
+  if (rootPath) await desktop.pipelineCleanup({ rootPath, sessionId: id, reason: 'deleted', archive: true });
+  // The main window looks for the task that it gets back, and finds that it is gone.
+  if (floatingTask !== undefined) desktop.floatingDock(id);
 }
 
 /** The desktop's own page for floating tasks puts its dialog in the place of this question. */
@@ -120,7 +123,9 @@ async function confirmRemoveConversation(id: string): Promise<void> {
   const conversation = conversations.find(candidate => candidate.id === id);
   if (!conversation) return;
   const title = `关闭「${conversation.name}」？`;
-  if (await VQDialog.confirm('这个对话的记录会一起清除。', { title, okText: '关闭对话' }))
+  if (
+    await VQDialog.confirm('这个对话的记录会一起清除，正在运行的操作会停下。', { title, okText: '关闭对话' })
+  )
     removeConversation(id);
 }
 
@@ -129,8 +134,9 @@ export const askToClose = (id: string) =>
   (window as unknown as { confirmRemoveConversation(id: string): void }).confirmRemoveConversation(id);
 
 function detach({ id, name }: Conversation): void {
-  const workspace = encodeURIComponent(localStorage.getItem('workspace_dir') ?? '');
-  desktop.createFloatingWindow(id, name, screenX + 120, screenY + 120, `workspace=${workspace}`);
+  const workspace = localStorage.getItem('workspace_dir') ?? '';
+  const query = new URLSearchParams({ workspace, programStart });
+  desktop.createFloatingWindow(id, name, screenX + 120, screenY + 120, String(query));
 }
 
 function entryOf(conversation: Conversation): HTMLElement {
@@ -149,21 +155,23 @@ function entryOf(conversation: Conversation): HTMLElement {
     iconButton('close', '关闭对话', () => askToClose(id)),
   );
   entry.classList.toggle('current', isShown(conversation));
+  entry.classList.toggle('waiting', conversation.messages.querySelector('.approval:not(.answered)') !== null);
   return entry;
 }
 
-function showList(): void {
+/** Those with an open question are marked. */
+export function showList(): void {
   list.replaceChildren(...conversations.map(entryOf));
 }
 
 export function createSidebar(foot: HTMLElement, ...links: HTMLElement[]): HTMLElement {
   let tasks = conversations.filter(({ type }) => type === 'task').length;
   const add = () => addConversation('task', `新任务 ${++tasks}`);
-  desktop.onDockTask(taskId => {
+  desktop.onDockTask(async taskId => {
     const docked = conversations.find(({ id }) => id === taskId);
     if (!docked) return;
-    select(docked);
-    refresh(docked);
+    if (await refresh(docked)) select(docked);
+    else drop(docked);
   });
   return create(
     'aside',

@@ -12,6 +12,13 @@ export const floatingTaskName = query.get('taskName') || '任务';
 /** Floating windows are told, since pages from files share no memory with the service's. */
 export const savedWorkspace = query.get('workspace') ?? localStorage.getItem('workspace_dir') ?? '';
 
+const ownStart = () => {
+  sessionStorage['programStart'] ??= Date.now().toString(36);
+  return sessionStorage['programStart'] as string;
+};
+/** The same in all windows, and until the program ends. */
+export const programStart = query.get('programStart') ?? ownStart();
+
 /** Local pages come from files, so the service is where this script came from. */
 export let cloudUrl = new URL((document.currentScript as HTMLScriptElement).src).origin;
 

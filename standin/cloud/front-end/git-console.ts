@@ -8,6 +8,9 @@ import { plain } from './result-view';
 const outcomeOf = (change: Extract<ChangeReply, { ok: true }>) =>
   'detail' in change ? change.detail : `已提交：${change.message}`;
 
+/** Here a button says it. */
+const FOR_PROGRAMS = '确认请传 confirm:true。';
+
 export function createGitConsole(root: string, onChange: () => void): HTMLElement {
   const summary = create('span', { className: 'faint' });
   const outcome = create('p', { className: 'faint' });
@@ -36,12 +39,12 @@ export function createGitConsole(root: string, onChange: () => void): HTMLElemen
     const { isRepo, branch, status, log, error = '不是 git 仓库' } = reply;
     summary.textContent = isRepo ? `${branch} · ${status?.total ?? 0} 个改动` : error;
     changes.replaceChildren(
-      ...(status?.files ?? []).map(({ path, code }) =>
+      ...(status?.files ?? []).map(({ path, code, untracked }) =>
         lineOf(
           code,
           path,
           button('对比', () => compare({ file: path })),
-          button('丢弃', () => act({ action: 'discardFile', file: path })),
+          button('丢弃', () => discard(path, untracked)),
         ),
       ),
     );
@@ -64,10 +67,19 @@ export function createGitConsole(root: string, onChange: () => void): HTMLElemen
       'diff' in reply ? [reply.note, reply.diff].filter(Boolean).join('\n\n') : plain(reply.error);
   }
 
+  async function discard(file: string, isNew: boolean): Promise<void> {
+    const message = isNew
+      ? `「${file}」从来没有提交过，会从磁盘上删除，无法恢复。`
+      : `「${file}」会回到上次提交的样子，之后的改动无法恢复。`;
+    if (await VQDialog.confirm(message, { title: '丢弃改动？', okText: '丢弃' }))
+      await act({ action: 'discardFile', file });
+  }
+
   async function act(payload: object): Promise<void> {
     const answer = await desktop.brainGitOps(root, payload);
     if ('needConfirm' in answer) {
-      if (await VQDialog.confirm(plain(answer.error))) await act({ ...payload, confirm: true });
+      if (await VQDialog.confirm(plain(answer.error).replace(FOR_PROGRAMS, '')))
+        await act({ ...payload, confirm: true });
       return;
     }
     outcome.className = answer.ok ? 'faint' : 'failure';

@@ -31,14 +31,23 @@ const changesOf = (type: 'removed' | 'added', text: unknown, firstLine: number) 
     .split('\n')
     .map((line, index) => ({ type, line: firstLine + index, oldText: line, newText: line }));
 
-async function showFile({ type, params, raw }: FinishedStep): Promise<void> {
+/** As the step meant it: from the folder where it worked. */
+function pathOf({ params, raw }: FinishedStep): string {
   const path = String(raw['path'] ?? params['file_path']);
+  const folder = params['workdir'];
+  return folder && !/^([a-z]:)?[\\/]/i.test(path) ? `${folder}/${path}` : path;
+}
+
+async function showFile(step: FinishedStep): Promise<void> {
+  const { type, params } = step;
+  const path = pathOf(step);
   const bytes = await desktop.previewReadFile(path);
   const text = new TextDecoder().decode(bytes);
   const name = path.split(/[\\/]/).at(-1)!;
   const extension = /\.[^.]+$/.exec(name)?.[0] ?? '';
   slots().get('files').addFile({ name, path, size: bytes.length, type: extension });
   slots().get('editor').openFile(path, text);
+  slots().get('editor').updateDiff([]);
   if (type !== 'edit') return;
   const { old_string, new_string } = params;
   const line = text.slice(0, text.indexOf(String(new_string))).split('\n').length;

@@ -125,20 +125,3 @@ test('the pet changes its state by what matters more, and rests after its work',
   expect(await page.locator('#abAvatarImg').isVisible()).toBe(false);
   await page.close();
 });
-
-test('a pet that nobody comes near stops moving, and moves again when somebody does', async () => {
-  const { page, evaluate } = await openBall(browser, { hasClock: true });
-  await evaluate(`{
-    const film = [{ id: 'film', type: 'video', url: new URL('pet-default/无聊.mp4', location) }];
-    ballUI.applyPetConfig({ schemes: { default: { idle: film, hover: film } } });
-  }`);
-  const isMoving = () => evaluate('!abAvatarVideo.paused');
-  await page.clock.runFor(29_999);
-  expect(await isMoving()).toBe(true);
-  await page.clock.runFor(1);
-  expect(await isMoving()).toBe(false);
-  await evaluate("ballUI.setPetState('hover')");
-  await page.clock.runFor(60_000);
-  expect(await isMoving()).toBe(true);
-  await page.close();
-});

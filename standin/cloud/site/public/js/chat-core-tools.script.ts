@@ -6,6 +6,7 @@ interface ToolRun {
 }
 
 const BEAT_MS = 15_000;
+const RUNNING = '⏳';
 
 /** Where the user wants tools to work, if anywhere. */
 const workFolder = () => (typeof _getActiveSandbox !== 'undefined' && _getActiveSandbox()?.path) || '';
@@ -16,6 +17,8 @@ function showToolStep(type: string, params: Record<string, unknown>, mark: strin
   const subject = Object.values(params).find(value => typeof value === 'string') ?? '';
   const show = (state: string) => {
     step.textContent = `${state} ${type} · ${subject}`;
+    // The program puts its questions there, and only there.
+    if (state === RUNNING) step.textContent += '（要确认时在主窗口问你）';
   };
   show(mark);
   target.append(step);
@@ -27,7 +30,7 @@ async function runTools({ execute_id, instructions }: ToolRun, sessionId: string
   if (!desktop) return;
   const { steps } = instructions;
   const target = placeOf(sessionId) ?? document.createElement('div');
-  const shown = steps.map(({ type, params }) => showToolStep(type, params, '⏳', target));
+  const shown = steps.map(({ type, params }) => showToolStep(type, params, RUNNING, target));
   smartScrollToBottom(target);
   const beat = setInterval(() => desktop.heartbeat(API, token, execute_id), BEAT_MS);
   try {

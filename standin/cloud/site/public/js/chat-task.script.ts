@@ -4,6 +4,7 @@ interface StoredMessage {
   role: 'user' | 'assistant' | 'tool';
   content: string;
   params?: Record<string, unknown>;
+  success?: boolean;
 }
 
 async function fetchTaskHistory(id: string): Promise<StoredMessage[]> {
@@ -29,8 +30,11 @@ async function loadTaskHistory(id: string): Promise<void> {
   target.scrollTop = target.scrollHeight;
 }
 
-function showStoredMessage({ role, content, params = {} }: StoredMessage, target: HTMLElement): void {
-  if (role === 'tool') showToolStep(content, params, '✓', target);
+function showStoredMessage(
+  { role, content, params = {}, success }: StoredMessage,
+  target: HTMLElement,
+): void {
+  if (role === 'tool') showToolStep(content, params, success ? '✓' : '✕', target);
   else if (role === 'user') appendMessage('user', target).textContent = content;
   else appendMessage('ai', target).innerHTML = renderMarkdown(content);
 }

@@ -1,0 +1,68 @@
+// The user's conversations, in the program's own store: every window shows the same, also after a restart.
+import type { SessionEntry } from '../../../app/channels/agents';
+import type { StepResult } from '../../../app/common/tool-types';
+import { desktop, programStart } from './desktop';
+
+/** A tool step from its start. */
+export interface BegunRun {
+  id: string;
+  type: string;
+  params: Record<string, unknown>;
+  startedAt: number;
+  /** Which start of the program it belongs to: it didn't outlive that one. */
+  programStart: string;
+}
+
+/** One that has come to its end. */
+export interface FinishedRun extends BegunRun {
+  /** What it printed while it ran. */
+  output: string;
+  ms: number;
+  result: StepResult;
+}
+
+export type KeptRun = BegunRun | FinishedRun;
+
+export const isFinished = (run: KeptRun): run is FinishedRun => 'result' in run;
+
+export const isStale = (run: BegunRun) => run.programStart !== programStart;
+
+export interface KeptConversation {
+  id: string;
+  type: 'teacher' | 'task';
+  name: string;
+}
+
+/** Nothing when the store refused. */
+async function dataOf<Data>(reply: Promise<unknown>): Promise<Data | undefined> {
+  return ((await reply) as { data?: Data }).data;
+}
+
+/** The oldest first. */
+export async function keptConversations(): Promise<KeptConversation[]> {
+  const entries = (await dataOf<SessionEntry[]>(desktop.sessionList())) ?? [];
+  return entries
+    .sort((one, other) => one.created_at.localeCompare(other.created_at))
+    .map(({ id, meta }) => ({ type: 'task', name: id, ...meta, id }));
+}
+
+/** As they stand now; nothing for a conversation that was closed. */
+export async function keptRuns(conversation: string): Promise<KeptRun[] | undefined> {
+  const kept = await dataOf<{ events: KeptRun[] }>(desktop.sessionLoad(conversation));
+  return kept && [...new Map(kept.events.map(run => [run.id, run])).values()];
+}
+
+export const keepConversation = ({ id, type, name }: KeptConversation) =>
+  desktop.sessionCreate(id, { type, name });
+
+/** At its start and once more at its end. */
+export const keepRun = (conversation: string, run: KeptRun) => desktop.sessionAppend(conversation, [run]);
+
+/** Ends what still runs in it, in whichever window that began. */
+export async function forgetConversation(id: string): Promise<void> {
+  const runs = (await keptRuns(id)) ?? [];
+  await Promise.all(
+    runs.filter(run => !isFinished(run) && !isStale(run)).map(run => desktop.cancelExecuteTool(run.id)),
+  );
+  await desktop.sessionDelete(id);
+}
