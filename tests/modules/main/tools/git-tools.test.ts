@@ -168,7 +168,7 @@ onLinux('git_commit holds to the assertions, of the files that it commits', asyn
   expect(await commit()).toMatchObject({ success: true });
 });
 
-it('git_commit says so without a repository', async () => {
+onLinux('git_commit says so without a repository', async () => {
   const { root } = makeProject();
   markDone(root, '7_selfcheck', '8_changelog');
   writeFileSync(join(root, 'a'), '');

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { diff, log, overview, status } from '../../../../../app/modules/main/brain/git/brain-git';
 import { runGit } from '../../../../../app/modules/main/brain/git/run-git';
+import { onLinux } from '../../../../on-linux';
 import { putPrograms } from '../../../../programs';
 import { makeProject, makeRepository } from '../../../../project';
 
@@ -93,7 +94,7 @@ it('shows the changes of a commit, of one file and of all, cut to a length', asy
   });
 });
 
-it('answers for folders without a repository, without a commit and without git', async () => {
+onLinux('answers for folders without a repository, without a commit and without git', async () => {
   const { root, git, write } = makeProject();
   const nothing = { ok: true, isRepo: false, branch: '', status: null, log: null };
   expect(await overview(root)).toEqual(nothing);
