@@ -60,8 +60,8 @@ describe('the data root', () => {
     });
     Object.defineProperty(app, 'isPackaged', { value: true, configurable: true });
     try {
-      app.setPath('userData', old);
       write(join(old, 'storage.json'), '{}');
+      app.setPath('userData', old);
       write(join(old, 'Cache', 'rebuilt'));
       write(join(old, 'projects', 'Network', 'notes.txt'), 'mine');
       write(join(getVqrRoot(), 'local-models.json'), 'kept');
