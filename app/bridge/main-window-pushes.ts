@@ -3,22 +3,19 @@ import type { ChannelClient } from '../channels';
 import { subscribe } from './relay';
 
 /** Push channel to the type under which the page knows its messages. */
-const UPDATE_MESSAGES = {
-  'update-available': 'available',
-  'update-progress': 'progress',
-  'update-downloaded': 'downloaded',
-  'update-error': 'error',
-  'update-not-available': 'update-not-available',
-} as const;
-
-type UpdateChannel = keyof typeof UPDATE_MESSAGES;
+const UPDATE_MESSAGES = [
+  ['update-available', 'available'],
+  ['update-progress', 'progress'],
+  ['update-downloaded', 'downloaded'],
+  ['update-error', 'error'],
+  ['update-not-available', 'update-not-available'],
+] as const;
 
 /** One subscription to all that the updater says; answers the function that ends it. */
 export const onUpdateMessage =
   (ipc: ChannelClient) => (callback: (message: { type: string; data: unknown }) => void) => {
-    const channels = Object.keys(UPDATE_MESSAGES) as UpdateChannel[];
-    const endings = channels.map(channel =>
-      subscribe(ipc, channel, (data?: unknown) => callback({ type: UPDATE_MESSAGES[channel], data })),
+    const endings = UPDATE_MESSAGES.map(([channel, type]) =>
+      subscribe(ipc, channel, (data?: unknown) => callback({ type, data })),
     );
     return () => {
       for (const end of endings) end();

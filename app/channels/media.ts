@@ -2,8 +2,24 @@
 import type { InstallReply } from './environment';
 import type { Answer, FolderReply, SuccessReply } from './replies';
 
-/** What the voice-cloning engine answers, as it says it. */
-export type EngineReply = Record<string, unknown>;
+export interface VoiceEngineVerdict {
+  ready: boolean;
+  summary: {
+    missing_pkgs: string[];
+    missing_files: string[];
+    missing_submodules: string[];
+    pip_ok: boolean;
+    files_ok: boolean;
+  };
+}
+
+/** A cloned voice, and the recording that it was made of. */
+export interface Voice {
+  name: string;
+  path: string;
+  /** In milliseconds since 1970. */
+  createdAt: number;
+}
 
 export type MediaKind = 'image' | 'video' | 'audio';
 
@@ -46,17 +62,17 @@ export interface RequestChannels {
   // Voice cloning
   'install-cosyvoice': (cardId?: unknown) => InstallReply & { verify?: string };
   'uninstall-cosyvoice': (cardId?: unknown) => InstallReply;
-  'check-cosyvoice': () => EngineReply;
-  'verify-cosyvoice': () => EngineReply;
+  'check-cosyvoice': () => Answer<{ found: boolean; detail: string }>;
+  'verify-cosyvoice': () => Answer<VoiceEngineVerdict>;
   'fix-cosy-python': (cardId?: unknown) => InstallReply;
-  'list-cosy-voices': () => unknown[];
+  'list-cosy-voices': () => Voice[];
   'generate-cosy-voice': (request: {
     name: unknown;
     srcAudioPath: unknown;
     promptText: unknown;
-  }) => EngineReply;
-  'delete-cosy-voice': (name?: unknown) => EngineReply;
-  'preview-cosy-voice': (name?: unknown) => EngineReply;
+  }) => Answer<{ name: string; path: string }>;
+  'delete-cosy-voice': (name?: unknown) => SuccessReply;
+  'preview-cosy-voice': (name?: unknown) => Answer<{ path: string; audio_path: string }>;
   'select-audio-file': () => { path: string; name: string; error?: string };
   // Sandbox, media and clues
   'app:get-install-dir': () => FolderReply;
@@ -67,8 +83,10 @@ export interface RequestChannels {
     path?: unknown;
     mode?: unknown;
   }) => Answer<{ action: 'open' | 'reveal'; path: string }>;
+  /** As pages have saved it, by their keys. */
   'sandbox-conv-load': () => Record<string, unknown>;
   'sandbox-conv-save': (key?: unknown, choice?: unknown) => { success: boolean };
+  /** As pages have saved them, by their keys. */
   'ui-pref-load': () => Record<string, unknown>;
   'ui-pref-save': (key?: unknown, value?: unknown) => { success: boolean };
   'video-set-out-base': (dir?: unknown) => SuccessReply;

@@ -93,8 +93,8 @@ export function createAccessBar(access: Access): HTMLElement {
 
   async function browse(): Promise<void> {
     try {
-      const { path: chosen } = (await desktop.selectWorkspace()) as { path?: string };
-      if (chosen) useFolder(chosen);
+      const choice = await desktop.selectWorkspace();
+      if (!choice.canceled) useFolder(choice.path);
     } catch {
       hint.textContent = '打不开文件夹对话框，请直接输入路径。';
     }

@@ -28,7 +28,7 @@ import { EXAMPLE_EVENT, type Example } from './welcome';
 const access: Access = { permission_level: 'workspace-write', workspace_dir: '', allowed_categories: [] };
 
 async function createFoot(userName: string): Promise<HTMLElement> {
-  const { version } = (await desktop.getServerStatus()) as { version: string };
+  const { version } = await desktop.getServerStatus();
   return create(
     'footer',
     {},
@@ -108,7 +108,7 @@ function createStepComposer(tools: ToolSchema[], token: string): HTMLElement {
 async function start(): Promise<void> {
   await offerModels();
   const { token, user } = await signIn();
-  const tools = (await desktop.getToolSchemas()) as ToolSchema[];
+  const tools = await desktop.getToolSchemas();
   watchProgress(access, { placeOf, reveal, onChange: showList });
   await openConversations();
 

@@ -1,5 +1,5 @@
 // The user's conversations, in the program's own store: every window shows the same, also after a restart.
-import type { SessionEntry } from '../../../app/channels/agents';
+import type { DataReply } from '../../../app/channels/replies';
 import type { StepResult } from '../../../app/common/tool-types';
 import { desktop, programStart } from './desktop';
 
@@ -34,13 +34,14 @@ export interface KeptConversation {
 }
 
 /** Nothing when the store refused. */
-async function dataOf<Data>(reply: Promise<unknown>): Promise<Data | undefined> {
-  return ((await reply) as { data?: Data }).data;
+async function dataOf<Data>(reply: Promise<DataReply<Data>>): Promise<Data | undefined> {
+  const answer = await reply;
+  return answer.ok ? answer.data : undefined;
 }
 
 /** The oldest first. */
 export async function keptConversations(): Promise<KeptConversation[]> {
-  const entries = (await dataOf<SessionEntry[]>(desktop.sessionList())) ?? [];
+  const entries = (await dataOf(desktop.sessionList())) ?? [];
   return entries
     .sort((one, other) => one.created_at.localeCompare(other.created_at))
     .map(({ id, meta }) => ({ type: 'task', name: id, ...meta, id }));
@@ -48,8 +49,9 @@ export async function keptConversations(): Promise<KeptConversation[]> {
 
 /** As they stand now; nothing for a conversation that was closed. */
 export async function keptRuns(conversation: string): Promise<KeptRun[] | undefined> {
-  const kept = await dataOf<{ events: KeptRun[] }>(desktop.sessionLoad(conversation));
-  return kept && [...new Map(kept.events.map(run => [run.id, run])).values()];
+  const kept = await dataOf(desktop.sessionLoad(conversation));
+  const runs = kept?.events as KeptRun[] | undefined;
+  return runs && [...new Map(runs.map(run => [run.id, run])).values()];
 }
 
 export const keepConversation = ({ id, type, name }: KeptConversation) =>

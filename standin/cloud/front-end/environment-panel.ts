@@ -1,10 +1,10 @@
 // The environment panel: what the machine has and lacks, one line a component, with buttons to change it.
-import type { EnvironmentStatus, InstallReply } from '../../../app/channels/environment';
+import type { EnvironmentStatus } from '../../../app/channels/environment';
 import { desktop } from './desktop';
 import { create, followEnd, iconButton } from './dom';
 
 type Component = keyof EnvironmentStatus['statuses'];
-type Change = (cardId: string) => Promise<unknown>;
+type Change = (cardId: string) => Promise<{ success: boolean; error?: string }>;
 
 interface Card {
   name: string;
@@ -110,7 +110,7 @@ function createPanel(): () => void {
       changing.set(id, card);
       setCancellable(id, !runsToEnd);
       offer();
-      const reply = (await work(id)) as InstallReply;
+      const reply = await work(id);
       showLine(log, `${name}：${reply.success ? '完成' : mainLine(reply.error) || '失败'}`);
       changing.delete(id);
       setCancellable(id, false);
@@ -145,7 +145,7 @@ function createPanel(): () => void {
   async function checkNow(): Promise<void> {
     again.disabled = true;
     summary.textContent = '正在检测…';
-    const record = (await desktop.runFullEnvCheck()) as EnvironmentStatus | null;
+    const record = await desktop.runFullEnvCheck();
     // An engine may be there and not work: it is installed again.
     const found = Object.entries(record?.statuses ?? {}).map(
       ([id, status]) => [id, { ...status, ok: 'ready' in status ? status.ready : status.ok }] as const,

@@ -1,4 +1,5 @@
 // Shows one of the program's features: a list of entries, each with its buttons, and how the last press of one ended.
+import { isRecord } from '../../../app/common/is-record';
 import { VQDialog } from './dialogs';
 import { create, iconButton } from './dom';
 
@@ -47,8 +48,8 @@ export function openFeature({ name, empty, list, actions, follow }: Feature): vo
     if (question && !(await VQDialog.confirm(question, { title: `${text}？`, okText: text }))) return;
     tell('…');
     try {
-      const reply = (await act()) as { error?: unknown } | undefined;
-      if (reply?.error) tell(String(reply.error), 'failure');
+      const reply = await act();
+      if (isRecord(reply) && reply['error']) tell(String(reply['error']), 'failure');
       else tell(reply ? `${text.replace('…', '')}：完成` : '');
     } catch (error) {
       tell(messageOf(error), 'failure');

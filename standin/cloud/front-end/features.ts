@@ -1,6 +1,7 @@
 // What the program can do beside running tools: for each feature its entries and its buttons, all from members of the
 // bridge. `feature-panel` shows them.
 import type { AllowedPlace } from '../../../app/channels/brain';
+import type { Answer } from '../../../app/channels/replies';
 import { desktop } from './desktop';
 import { askFor } from './dialogs';
 import type { Action, Entry, Feature } from './feature-panel';
@@ -56,19 +57,15 @@ async function importModel(): Promise<unknown> {
 }
 
 /** The program answers a file of its own or the sound itself. */
-async function play({ path, dataUrl }: { path?: string; dataUrl?: string }): Promise<void> {
-  const file = path ? await desktop.readLocalFileAsDataUrl(path) : undefined;
-  await new Audio(dataUrl ?? (file as { dataUrl?: string } | undefined)?.dataUrl).play();
-}
-
-async function playReply(reply: Promise<object>): Promise<unknown> {
-  const answer = (await reply) as { success?: boolean; path?: string; dataUrl?: string };
-  if (answer.success !== false) await play(answer);
-  return answer;
+async function playReply(reply: Promise<Answer<{ path: string } | { dataUrl: string }>>): Promise<unknown> {
+  const answer = await reply;
+  const sound = 'path' in answer ? await desktop.readLocalFileAsDataUrl(answer.path) : answer;
+  if (sound.success) await new Audio(sound.dataUrl).play();
+  return sound;
 }
 
 async function listVoices(): Promise<Entry[]> {
-  const voices = (await desktop.listCosyVoices()) as { name: string }[];
+  const voices = await desktop.listCosyVoices();
   return voices.map(({ name }) => ({
     name,
     detail: '克隆的声音',

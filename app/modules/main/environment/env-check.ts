@@ -1,6 +1,12 @@
 // Looks at everything that the environment panel has a card for, one after the other, and words what it finds.
 import components from '../../../../scripts/components.json';
-import type { EnvironmentStatus, Finding } from '../../../channels/environment';
+import type {
+  DiskSpace,
+  EnvironmentStatus,
+  Finding,
+  GraphicsCheck,
+  SystemInfo,
+} from '../../../channels/environment';
 import { messageOf } from '../../../common/error-text';
 import { portProblem } from '../processes/port-problem';
 import { checkBase, type PythonBridge } from './base-check';
@@ -106,14 +112,14 @@ export async function runFullEnvCheck(bridge?: PythonBridge): Promise<Environmen
   return {
     statuses,
     envResult,
-    cudaResult: received(cuda),
-    diskResult: received(disk),
-    sysInfoResult: received(systemInfo),
+    cudaResult: received<GraphicsCheck>(cuda),
+    diskResult: received<DiskSpace>(disk),
+    sysInfoResult: received<SystemInfo>(systemInfo),
   };
 }
 
 const isFound = ({ found }: Reply) => Boolean(found);
-const received = (reply: Reply) => (reply.failure === undefined ? reply : null);
+const received = <Content>(reply: Reply) => (reply.failure === undefined ? (reply as Content) : null);
 
 const installable = (reply: Reply, reason?: string): Finding =>
   isFound(reply) ? { ok: true, detail: INSTALLED } : { ok: false, detail: reason || INSTALLABLE };

@@ -1,6 +1,8 @@
 // Request channels: the voice-cloning engine and its voices.
 import { basename } from 'node:path';
 import { dialog, type IpcMainInvokeEvent } from 'electron';
+import type { Voice } from '../../../channels/media';
+import type { Answer } from '../../../channels/replies';
 import { messageOf } from '../../../common/error-text';
 import type { Tell } from '../environment/install-progress';
 import { installCosyVoice, repairCosyVoice, uninstallCosyVoice } from '../media/cosyvoice-install';
@@ -11,7 +13,12 @@ import type { OverlayDeps } from './deps';
 
 const SOUNDS = [{ name: '音频', extensions: ['mp3', 'wav', 'm4a', 'aac', 'flac', 'ogg', 'wma'] }];
 
-const withVoice = (operation: string, name: unknown, ms: number, ...rest: string[]) =>
+const withVoice = async <Content>(
+  operation: string,
+  name: unknown,
+  ms: number,
+  ...rest: string[]
+): Promise<Answer<Content>> =>
   isVoiceName(name)
     ? _runCosyEngine([operation, name, ...rest], ms)
     : { success: false, error: `音色名不合法: ${name}` };
@@ -26,8 +33,8 @@ export function register({ channels }: OverlayDeps): void {
   channels.handle('check-cosyvoice', () => _runCosyEngine(['check']));
   channels.handle('verify-cosyvoice', () => _runCosyEngine(['verify', '--deep']));
   channels.handle('list-cosy-voices', async () => {
-    const { voices } = await _runCosyEngine(['list'], 30_000);
-    return Array.isArray(voices) ? voices : [];
+    const reply = await _runCosyEngine<{ voices: Voice[] }>(['list'], 30_000);
+    return reply.success ? reply.voices : [];
   });
   channels.handle('generate-cosy-voice', (_event, request) => {
     const { name, srcAudioPath, promptText } = request ?? {};

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { InstallReply } from '../../../channels/environment';
+import type { VoiceEngineVerdict } from '../../../channels/media';
 import { messageOf } from '../../../common/error-text';
 import { writeLog } from '../../../common/logger';
 import { getDepsBase } from '../data/vqr-root';
@@ -117,14 +118,10 @@ async function verifyDeeply(needsModel = true): Promise<string> {
 }
 
 async function lackOf(needsModel: boolean): Promise<string> {
-  const { ready, summary } = await _runCosyEngine(['verify', '--deep'], 1.5 * MINUTE_MS);
-  const {
-    missing_pkgs = [],
-    missing_files = [],
-    missing_submodules = [],
-    pip_ok = false,
-  } = (summary ?? {}) as Record<string, string[]> & { pip_ok?: boolean };
-  if (ready === true || (pip_ok && !needsModel)) return '';
+  const reply = await _runCosyEngine<VoiceEngineVerdict>(['verify', '--deep'], 1.5 * MINUTE_MS);
+  const { ready, summary }: Partial<VoiceEngineVerdict> = 'ready' in reply ? reply : {};
+  const { missing_pkgs = [], missing_files = [], missing_submodules = [] } = summary ?? {};
+  if (ready || (summary?.pip_ok && !needsModel)) return '';
   return `verify 未通过：缺包=${missing_pkgs} 缺文件=${missing_files} 缺子模块=${missing_submodules}`;
 }
 

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { EngineReply } from '../../../channels/media';
+import type { Answer } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { _cosyEngineScript, _cosyVenvPython, cosySource } from '../environment/voice-engine';
 import { getPythonScriptsDir, type PythonRun, runPython } from '../processes/env-py';
@@ -40,12 +40,15 @@ export async function _spawnVenvPy(
 }
 
 /** The record counts whatever the exit code, and also after the time limit. */
-export async function _runCosyEngine(args: readonly string[], timeoutMs = 60_000): Promise<EngineReply> {
+export async function _runCosyEngine<Content = object>(
+  args: readonly string[],
+  timeoutMs = 60_000,
+): Promise<Answer<Content>> {
   if (!existsSync(_cosyVenvPython())) {
     return { success: false, error: 'CosyVoice 3 未安装（请先到环境面板安装）' };
   }
   const { out, err } = await _spawnVenvPy([_cosyEngineScript(), ...args], timeoutMs);
   const [record = ''] = /\{.*\}/s.exec(out) ?? [];
-  const reply = attempt(() => JSON.parse(record) as EngineReply);
+  const reply = attempt(() => JSON.parse(record) as Answer<Content>);
   return reply ?? { success: false, error: (err || out).slice(0, 400) || '引擎无返回' };
 }

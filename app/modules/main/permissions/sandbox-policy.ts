@@ -1,6 +1,7 @@
 // Judges whether a file tool may change a path in the user's permission mode. It words no refusals of its own
 // accord and never asks the user.
 import { isAbsolute, join, resolve, sep } from 'node:path';
+import type { Category } from '../../../channels/tool-hub';
 
 export const MODES = {
   READ_ONLY: 'read-only',
@@ -10,9 +11,6 @@ export const MODES = {
 export type Mode = (typeof MODES)[keyof typeof MODES];
 
 export const DEFAULT_MODE = MODES.WORKSPACE_WRITE;
-
-/** Kinds of operation that the user may allow from now on. */
-export type Category = 'write-outside' | 'delete-many';
 
 export interface PolicyVerdict {
   allowed: boolean;

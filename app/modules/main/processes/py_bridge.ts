@@ -202,13 +202,13 @@ export function send(
 }
 
 /** For requests that don't depend on an earlier one: starts the process when it is down. */
-export async function startAndSend(
+export async function startAndSend<Reply = unknown>(
   cmd: string,
   args?: Record<string, unknown>,
   timeout?: number,
-): Promise<unknown> {
+): Promise<Reply> {
   if (!isReady()) await start();
-  return send(cmd, args, timeout);
+  return (await send(cmd, args, timeout)) as Reply;
 }
 
 function write(child: ChildProcess, request: SentRequest): void {

@@ -127,7 +127,8 @@ describe('with an engine', () => {
     });
 
     const sample = await request('preview-cosy-voice', '-小明');
-    expect(lengthOf(sample['path'])).toBeGreaterThan(1);
+    if (!sample.success) throw new Error(sample.error);
+    expect(lengthOf(sample.path)).toBeGreaterThan(1);
     const told = (name: string) => readFileSync(inEngine('voices', name, 'told.txt'), 'utf8');
     expect(told('-小明')).toMatch(/<\|endofprompt\|>我是小明。$/);
 

@@ -1,4 +1,5 @@
 // Request channels: the workflow engine's server.
+import type { ComfyUICheck } from '../../../../../channels/engines';
 import { messageOf } from '../../../../../common/error-text';
 import type { ComfyUICore } from '../../../engines/comfyui-core';
 import { ensureComfyUINodes } from '../../../engines/comfyui-nodes';
@@ -15,7 +16,10 @@ const CATALOGUE_MS = 8000;
 export function register(shared: ModelShared, core: ComfyUICore): void {
   const { channels, getComfyUIDir, writeLog } = shared;
   channels.handle('check-comfyui', () =>
-    startAndSend('check_comfyui', {}, CHECK_MS).catch(error => ({ found: false, error: messageOf(error) })),
+    startAndSend<ComfyUICheck>('check_comfyui', {}, CHECK_MS).catch(error => ({
+      found: false,
+      error: messageOf(error),
+    })),
   );
   channels.handle('ensure-comfyui-nodes', async (_event, force) => {
     try {
