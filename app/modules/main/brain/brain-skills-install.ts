@@ -1,5 +1,6 @@
 // Hands the brain's skills out to the product's own repository and to the coding agents of the machine. Other projects
 // get theirs from the cloud service: copies of earlier versions are cleared away there.
+// Nothing in the program calls it yet.
 import { copyFileSync, existsSync, mkdirSync, readdirSync, rmdirSync, rmSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt';

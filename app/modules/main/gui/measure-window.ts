@@ -28,8 +28,16 @@ const SCRIPT_MS = 3000;
 const MOST_WIDTHS = 1.2;
 
 export const placeOf = ({ x, y, width, height }: Rectangle): WindowPlace => ({
-  ...{ left: x, top: y, right: x + width, bottom: y + height, width, height },
-  ...{ x, y, w: width, h: height },
+  left: x,
+  top: y,
+  right: x + width,
+  bottom: y + height,
+  width,
+  height,
+  x,
+  y,
+  w: width,
+  h: height,
 });
 
 const describe = (system: SystemCalls, window: Handle): SeenWindow => ({

@@ -20,7 +20,9 @@ export async function grabScreen(primary: Display, wantedId: string | null, plac
   let sources: DesktopCapturerSource[] = [];
   const fail = (reason: string): Grab => ({ ok: false, reason, sources: describe(sources) });
   const done = (picture: NativeImage): Grab => ({
-    ...{ ok: true, picture, size: picture.getSize() },
+    ok: true,
+    picture,
+    size: picture.getSize(),
     physical: physicalSizeOf(primary),
     sources: describe(sources),
   });

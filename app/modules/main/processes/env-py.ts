@@ -70,7 +70,8 @@ export const spawnEnvPy = (
   runPython(pythonProgram(), args, {
     env: { PYTHONPATH: pythonPath(), PYTHONUNBUFFERED: '1', ...extraEnv },
     timeoutMs: timeoutMs || 15_000,
-    ...{ onData, onStart },
+    onData,
+    onStart,
   });
 
 /** For command-line tools that are installed as Python packages. */

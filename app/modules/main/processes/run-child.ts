@@ -84,7 +84,10 @@ export function runChild(command: string, args: readonly string[], options: RunO
     try {
       const stdin = input === undefined ? 'ignore' : 'pipe';
       child = startChild(command, args, {
-        ...{ cwd, env, shell, windowsVerbatimArguments: options.verbatim },
+        cwd,
+        env,
+        shell,
+        windowsVerbatimArguments: options.verbatim,
         stdio: [stdin, 'pipe', 'pipe'],
       });
       child.stdin?.end(input);

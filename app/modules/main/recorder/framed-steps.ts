@@ -124,7 +124,10 @@ function describeWait(chain: AnsweredChain) {
     absY,
     relX: windowRect && absX - windowRect.left,
     relY: windowRect && absY - windowRect.top,
-    ...{ delayBefore: 0, text: '', combo: '', ms: 0 },
+    delayBefore: 0,
+    text: '',
+    combo: '',
+    ms: 0,
     ...anchorOf(anchorBase64, anchorW, anchorH),
     customAnchor: true,
     waitRegion: windowRect && {
@@ -162,8 +165,14 @@ function writeWait(recording: Recording, chain: AnsweredChain): void {
   const { appearAct, notifyPrompt, notifyAttach, notifyStop, scrollFindStep, scrollFindMax } = step;
   const { type, action, dir, amount } = step.waitAct;
   const written = addStep(recording, step, {
-    ...{ customAnchor: true, waitAct: { type, action, dir, amount }, appearAct },
-    ...{ notifyPrompt, notifyAttach, notifyStop, scrollFindStep, scrollFindMax },
+    customAnchor: true,
+    waitAct: { type, action, dir, amount },
+    appearAct,
+    notifyPrompt,
+    notifyAttach,
+    notifyStop,
+    scrollFindStep,
+    scrollFindMax,
   });
   showPicture(written);
   const act = [type, action, amount].filter(part => part !== undefined).join(' ');

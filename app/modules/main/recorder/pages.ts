@@ -42,7 +42,10 @@ export function openPage(
   query?: Record<string, string>,
 ): BrowserWindow {
   const window = new BrowserWindow({
-    ...{ show: false, alwaysOnTop: true, skipTaskbar: true, resizable: false },
+    show: false,
+    alwaysOnTop: true,
+    skipTaskbar: true,
+    resizable: false,
     ...options,
     webPreferences: pagePreferences,
   });

@@ -165,7 +165,9 @@ export function insertSessionStep(given: unknown): Written | Failure {
     text: textIn(fields['text']),
     combo: textIn(fields['combo']),
     ms: numberIn(fields['ms'], action === 'wait' ? 1000 : 0),
-    ...{ anchorBase64: null, anchorW: ANCHOR_W, anchorH: ANCHOR_H },
+    anchorBase64: null,
+    anchorW: ANCHOR_W,
+    anchorH: ANCHOR_H,
   };
   return addStep(recording, step, { inserted: true });
 }

@@ -161,7 +161,12 @@ async function finish(frame: Area | undefined): Promise<void> {
   // Whoever has gone back or given up meanwhile is asked something else now.
   if (pick !== latest) return;
   deps.onDone({
-    ...{ physRect, centerX, centerY, anchorBase64, anchorW: w, anchorH: h },
+    physRect,
+    centerX,
+    centerY,
+    anchorBase64,
+    anchorW: w,
+    anchorH: h,
     windowTitle: under?.title ?? '',
     windowHwnd: under?.hwnd ?? null,
     windowRect: under?.rect ?? null,

@@ -58,7 +58,17 @@ export function addStep(
   const index = before + recording.steps.length;
   const { action, tray, absX, absY, windowTitle, text, combo, ms, delayBefore, element } = written;
   _emit('step', {
-    ...{ index, action, tray, total: index, x: absX, y: absY, windowTitle, text, combo, ms, delayBefore },
+    index,
+    action,
+    tray,
+    total: index,
+    x: absX,
+    y: absY,
+    windowTitle,
+    text,
+    combo,
+    ms,
+    delayBefore,
     element: element ?? null,
     ...told,
   });
@@ -93,7 +103,11 @@ export function _insertElementStep(options: ElementStep): Written {
     text,
     combo,
     ms,
-    ...{ anchorBase64: null, anchorW: ANCHOR_W, anchorH: ANCHOR_H, anchorPhysW: null, anchorPhysH: null },
+    anchorBase64: null,
+    anchorW: ANCHOR_W,
+    anchorH: ANCHOR_H,
+    anchorPhysW: null,
+    anchorPhysH: null,
     windowRect,
     windowHwnd: options.windowHwnd || null,
     ...scrolling,

@@ -144,7 +144,13 @@ function withoutPicture(controls: unknown[], windowTitle: string | null | undefi
   }
   const elements = fuse({ uia: controls, displays: displayPlaces() }).elements.map(
     ({ id, label, cx, cy, source, kind, controlType }) => ({
-      ...{ id, label, cx, cy, source, kind, controlType },
+      id,
+      label,
+      cx,
+      cy,
+      source,
+      kind,
+      controlType,
     }),
   );
   const count = elements.length;

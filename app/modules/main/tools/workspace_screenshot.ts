@@ -165,7 +165,10 @@ async function measure(picture: NativeImage, region: Rectangle, options: NonNull
       bgRatio: Math.round(bgRatio * 1000) / 1000,
       count,
       elements: boxes.map(box => ({
-        ...{ x: box.x0, y: box.y0, w: box.w, h: box.h },
+        x: box.x0,
+        y: box.y0,
+        w: box.w,
+        h: box.h,
         screenCx: region.x + box.cx,
         screenCy: region.y + box.cy,
       })),

@@ -130,7 +130,11 @@ function describe(shots: Shot[], direction: string) {
     success: true,
     images: shots.map(({ result: { base64, mime, bounds } }) => ({ base64, mime, bounds })),
     screens: shots.map(({ index, result: { ocr = null, bounds = null, tempPath = null, mime } }) => ({
-      ...{ index, ocr, bounds, tempPath, mime },
+      index,
+      ocr,
+      bounds,
+      tempPath,
+      mime,
     })),
     count,
     direction,

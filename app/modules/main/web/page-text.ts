@@ -21,8 +21,11 @@ export function readPage(body: Uint8Array, limit: number, contentType = ''): Pag
   const isHtml = /<(?:html|body|head|meta)/i.test(page.slice(0, SNIFFED));
   const text = isHtml ? _htmlToText(page) : page;
   return {
-    ...{ isHtml, title: _titleOf(page), size: page.length },
-    ...{ text: text.slice(0, limit), isTruncated: text.length > limit },
+    isHtml,
+    title: _titleOf(page),
+    size: page.length,
+    text: text.slice(0, limit),
+    isTruncated: text.length > limit,
   };
 }
 

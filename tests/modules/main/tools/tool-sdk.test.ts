@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { _errorHint, defineTool, normalizeResult } from '../../../../app/modules/main/tools/tool-sdk';
 
@@ -64,6 +65,12 @@ describe('defineTool', () => {
         ),
       }),
     );
+  });
+
+  it('sends the author of a wrong definition to a guide that is there', () => {
+    const define = () => defineTool({} as never);
+    expect(define).toThrow(/ai\/skills\/tool-making\/SKILL\.md/);
+    expect(existsSync('ai/skills/tool-making/SKILL.md')).toBe(true);
   });
 
   it.each([

@@ -1,4 +1,5 @@
 // Lays out a project's development documents, which serve agents as their memory between conversations.
+// Nothing in the program calls it yet.
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFileSync } from '../../files/replace-file';

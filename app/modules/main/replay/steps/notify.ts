@@ -51,8 +51,13 @@ export async function notify(
   _replayDebugLog(`STEP ${run.step} wait_element 守到${seen} → 通知AI(${SENT[attach]})`);
   return {
     result: {
-      ...{ status: 'ok', method: 'wait_element_notify', absX: x, absY: y },
-      ...{ notifyPrompt: prompt, notifyAttach: attach, notifyStop: stopOnNotify },
+      status: 'ok',
+      method: 'wait_element_notify',
+      absX: x,
+      absY: y,
+      notifyPrompt: prompt,
+      notifyAttach: attach,
+      notifyStop: stopOnNotify,
       text,
       imageBase64: picture?.imageBase64 ?? null,
       imageMime: picture?.imageMime ?? null,
