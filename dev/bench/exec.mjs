@@ -19,7 +19,7 @@ const COMMANDS = {
   '200 MB, Chinese in UTF-8': `yes 一二三四五六七八九十 | head -c ${BYTES}`,
   '200 MB, Chinese in code page 936': `yes "$(printf '\\326\\320\\316\\304')" | head -c ${BYTES}`,
   '200 MB, and a failure': `yes error | head -c ${BYTES}; exit 3`,
-  '300,000 lines one by one': 'i=0; while [ $i -lt 300000 ]; do echo $i; i=$((i+1)); done',
+  '300,000 lines one by one': 'stdbuf -oL seq 300000',
 };
 
 /** Other programs hold up this one too, but not in the same place each time. */

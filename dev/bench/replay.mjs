@@ -25,6 +25,28 @@ function openChat() {
   });
 }
 
+/** Windows tells of its windows within microseconds; elsewhere each question would start a script. */
+function answerAtOnce() {
+  const windows = {
+    topLevelWindows: () => [7],
+    foregroundWindow: () => 7,
+    windowAt: () => 7,
+    isWindow: () => true,
+    isVisible: () => true,
+    isMinimized: () => false,
+    ownerOf: () => 0,
+    blockerOf: () => 0,
+    rootOwnerOf: () => 7,
+    titleOf: () => 'Chat',
+    classOf: () => '',
+    processOf: () => 7,
+    placeOf: () => SCREEN,
+    show() {},
+    bringForward() {},
+  };
+  load('app/modules/main/gui/system-calls').directly = ask => ask(windows);
+}
+
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-replay-'));
   process.env.STANDIN_DESKTOP = join(folder, 'desktop.json');
@@ -33,6 +55,7 @@ export async function measure() {
   console.log = () => {};
   try {
     openChat();
+    answerAtOnce();
     const { drawDesktop } = load('standin/desktop/picture');
     const { readDesktop } = load('standin/desktop/state');
     const { runSteps } = load('app/modules/main/replay/engine');
@@ -42,7 +65,8 @@ export async function measure() {
     const anchor = { base64: picture.toString('base64'), width: framed.width, height: framed.height };
 
     const replay = async (searchRegion, method, count) => {
-      const step = { action: 'click', windowHwnd: '7', delayBefore: 0, anchor: { ...anchor, searchRegion } };
+      const window = { windowHwnd: '7', windowTitle: 'Chat' };
+      const step = { action: 'click', ...window, delayBefore: 0, anchor: { ...anchor, searchRegion } };
       const start = performance.now();
       const { steps } = await runSteps({ name: '', steps: Array(count).fill(step) });
       if (!steps.every(result => result.method === method)) throw new Error(`Not found by ${method}`);

@@ -39,8 +39,8 @@ let observation: { at: number; windowTitle: string; items: CachedElement[] } | n
 export const store = (controls: unknown, windowTitle?: unknown): number =>
   attempt(() => {
     if (!Array.isArray(controls) || controls.length === 0) return 0;
-    // An entry that is no record has no place but keeps its number.
     const displays = displayPlaces();
+    // An entry that is no record has no place but keeps its number.
     const items = controls
       .filter(Boolean)
       .slice(0, MAX_ITEMS)
