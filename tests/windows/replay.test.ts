@@ -69,6 +69,8 @@ describe.skipIf(!hasDesktop)('a recorded window', () => {
     openWindow(title, 30, 40);
     const edges = { left: 30, top: 40, right: 430, bottom: 340 };
     await until(() => listWindows().some(window => window.title === title));
-    expect(await findWindow({ windowTitle: title, windowHwnd: '1' })).toMatchObject(edges);
+    // As if Windows had given the handle of the recorded window to this one.
+    const { hwnd } = listWindows().find(window => window.title.startsWith(`${TITLE}:`))!;
+    expect(await findWindow({ windowTitle: title, windowHwnd: hwnd })).toMatchObject(edges);
   });
 });

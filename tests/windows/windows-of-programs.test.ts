@@ -22,6 +22,7 @@ const openProcess = koffi.load('kernel32.dll').func('intptr_t OpenProcess(uint32
 const ntdll = koffi.load('ntdll.dll');
 const suspend = ntdll.func('int NtSuspendProcess(intptr_t)');
 const resume = ntdll.func('int NtResumeProcess(intptr_t)');
+const HIDDEN = 0 as calls.ShowCommand;
 
 const TITLE = `窗口 “a” 'b' "c" $(exit) \`d\` | e`;
 const { directly } = calls;
@@ -92,7 +93,8 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
     });
 
     it('the one that is meant comes up, out of the task bar too', async () => {
-      const isUp = (hwnd: string) => until(() => !byHandle(hwnd).isMinimized && byHandle(hwnd).isForeground);
+      const isUp = (hwnd: string) =>
+        until(() => own().some(window => window.hwnd === hwnd && !window.isMinimized && window.isForeground));
       await showWindow(first, 'minimize');
       await until(() => byHandle(first).isMinimized);
       expect(wakeWindow({ hwnd: first, title: 'none' })).toBe(true);
@@ -102,6 +104,10 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
       expect(foregroundWindow()).toEqual({ title: TITLE, handles: [third, third] });
       expect(await forceToFront(second)).toBe(true);
       await isUp(second);
+      directly(system => system.show(BigInt(first), HIDDEN));
+      await until(() => !byHandle(first));
+      expect(wakeWindow({ hwnd: first })).toBe(true);
+      await isUp(first);
       expect(wakeWindow({ title: TITLE.slice(3) })).toBe(true);
       const none = [{ title: TITLE.toUpperCase() }, { hwnd: 1 }, { pid: 1 }];
       expect(none.map(wakeWindow)).toEqual([false, false, false]);

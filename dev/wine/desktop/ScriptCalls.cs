@@ -12,8 +12,8 @@ static class ScriptCalls {
     var output = new StreamWriter(Console.OpenStandardOutput(), new UTF8Encoding(false)) { AutoFlush = true };
     string script = TextOf(arguments[arguments.Length - 2], arguments[arguments.Length - 1]);
     string calls = script.Substring(script.LastIndexOf("'@") + 2);
-    // Each call on a line of its own, perhaps behind the action for which it is made.
-    const string call = @"^(?: *'(?<action>\w+)' \{ )?\[(?<class>[\w.]+)\]::(?<method>\w+)\((?:\$env:(?<data>\w+)(?:, )?)*\)";
+    // Each call on a line of its own, perhaps behind the action for which it is made or the name of its answer.
+    const string call = @"^(?: *'(?<action>\w+)' \{ |\$\w+ = )?\[(?<class>[\w.]+)\]::(?<method>\w+)\((?:\$env:(?<data>\w+)(?:, )?)*\)";
     foreach (Match found in Regex.Matches(calls, call, RegexOptions.Multiline)) {
       string action = found.Groups["action"].Value;
       if (action != "" && action != Data("VQR_ACTION")) continue;

@@ -16,6 +16,7 @@ import {
   readDesktop,
   setDesktop,
 } from '../../../../standin/desktop/state';
+import { answerScripts } from '../../../quick-scripts';
 import { passShortWaits } from '../../../quick-waits';
 
 // Other test files have the usual one, and its diary.
@@ -58,6 +59,7 @@ export function begin(): void {
   vi.restoreAllMocks();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   passShortWaits();
+  answerScripts();
   openWindows(chat());
 }
 

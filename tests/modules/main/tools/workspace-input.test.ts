@@ -16,6 +16,7 @@ import {
   readDesktop,
   setDesktop,
 } from '../../../../standin/desktop/state';
+import { answerScripts } from '../../../quick-scripts';
 import { passShortWaits } from '../../../quick-waits';
 
 const window = (hwnd: number, title: string, x: number): DesktopWindow => ({
@@ -32,6 +33,7 @@ const putOwnWindowInFront = () =>
 
 beforeEach(() => {
   passShortWaits();
+  answerScripts();
   clear();
   setDesktop({
     monitors: [{ id: 1, name: 'A', bounds: { x: 0, y: 0, width: 800, height: 600 }, scaleFactor: 1 }],
@@ -192,6 +194,14 @@ describe('the wheel', () => {
     });
     const amounts = done().map(event => event.type === 'wheel' && event.amount);
     expect(amounts).toEqual(Array(Math.abs(turned.delta)).fill(120 * Math.sign(turned.delta)));
+  });
+
+  it('turns in the window that is named, wherever the pointer was', async () => {
+    changeDesktop(desktop => {
+      desktop.cursor = { x: 9, y: 9 };
+    });
+    await scrollTool.run({ hwnd: '2', amount: 1 });
+    expect(done()).toMatchObject([{ type: 'move' }, { type: 'wheel', hwnd: 2 }]);
   });
 });
 
