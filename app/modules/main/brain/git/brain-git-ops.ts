@@ -87,7 +87,9 @@ async function stage(git: Git, paths: string[]): Promise<string> {
   }
   for (const path of paths) {
     const run = await git('add', '--', path);
-    if (!run.ok) return `暂存失败：${path.replace(/^:\(.*?\)/, '')} —— ${wordsOf(run)}`;
+    // A deletion that is staged already is nothing that git could add.
+    const isStaged = !run.ok && (await git('diff', '--cached', '--name-only', '--', path)).out !== '';
+    if (!run.ok && !isStaged) return `暂存失败：${path.replace(/^:\(.*?\)/, '')} —— ${wordsOf(run)}`;
   }
   return '';
 }
@@ -134,7 +136,8 @@ export const discardFile = (root: string, file: unknown) =>
     const run = await git('restore', '--worktree', '--', ...(former.length ? former : [fromTop(path)]));
     if (!run.ok) return fail(`还原失败：${wordsOf(run)}`);
     // Under its new name, git doesn't know the file any more, and may even ignore it.
-    if (former.length) await git('clean', '-fx', '--', fromTop(path));
+    const cleaned = former.length ? await git('clean', '-fx', '--', fromTop(path)) : run;
+    if (!cleaned.ok) return fail(`旧文件已还原，但新文件删除失败：${wordsOf(cleaned)}`);
     return { ok: true, action: 'restored', detail: '已还原到上次提交的状态' };
   });
 
@@ -160,6 +163,7 @@ export const discardAll = (root: string, { confirm }: { confirm?: unknown } = {}
 
 /** What the brain remembers of the project, and the tasks of other conversations, are no changes of the user's. */
 const isBrain = (path: string) => /(?:^|\/)\.vqr\//.test(path);
+const BRAIN = ':(top,glob)**/.vqr/**';
 const WITHOUT_BRAIN = ':(top,exclude,glob)**/.vqr/**';
 
 /** Back to the state before a commit, by one more commit that undoes it and all that followed. */
@@ -181,6 +185,8 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
       return ask(warning, { willRevert: count });
     }
 
+    // Giving up would take back whatever is staged.
+    await git('reset', '--quiet', 'HEAD', '--', BRAIN);
     const reverted = await git('revert', '--no-commit', '--no-edit', range);
     const isSame = reverted.ok && (await git('diff', '--cached', '--quiet')).ok;
     if (!reverted.ok || isSame) {

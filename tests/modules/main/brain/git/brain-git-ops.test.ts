@@ -71,6 +71,13 @@ describe('commit', () => {
     }
   });
 
+  it('takes a deletion that is staged already', async () => {
+    const project = makeRepository('a', 'b');
+    project.git('rm', '-q', 'a');
+    expect(await commit(project.root, { message: 'x', files: ['a'] })).toMatchObject({ ok: true });
+    expect(committedIn(project)).toEqual(['D a']);
+  });
+
   it('takes the files of a project below the top as they are listed', async () => {
     const project = makeRepository('sub/x.js');
     const { root, write } = project;
@@ -254,6 +261,7 @@ describe('rollback', () => {
 
     git('commit', '-qam', 'the brain');
     write('.vqr/memory/L4.md');
+    git('add', '.');
     expect(await rollback(root, { hash: git('rev-parse', 'HEAD'), confirm: true })).toMatchObject({
       error: expect.stringContaining('项目大脑'),
     });
