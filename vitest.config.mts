@@ -46,7 +46,7 @@ export default defineConfig({
     // On a busy machine a program may take many seconds to start.
     testTimeout: 300_000,
     hookTimeout: 300_000,
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: 120_000 } },
     server: { deps: { external: [/\/dist\//] } },
   },
 });

@@ -17,7 +17,7 @@ if (process.platform !== 'win32') {
 
 // Its own limit is one second, in which a busy machine may not even start a program.
 const { waitFor } = vi;
-vi.waitFor = (callback, options = 60_000) => waitFor(callback, options);
+vi.waitFor = (callback, options = 120_000) => waitFor(callback, options);
 
 // Tests that only wait for other programs to end would keep the worker from hearing the runner, which gives up a minute later.
 const { setImmediate: soon } = globalThis;

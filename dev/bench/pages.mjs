@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { chromium } from 'playwright-core';
+import { findBrowser } from '../../dist/standin/find-browser.js';
 
 const LIMIT_MS = 50;
 const pathOf = name => fileURLToPath(new URL(`../../${name}`, import.meta.url));
@@ -85,7 +86,7 @@ async function longResult(page, lines) {
 }
 
 export async function measure() {
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
+  const browser = await chromium.launch(findBrowser());
   const frame = async (name, work, size) => {
     const page = await browser.newPage({ viewport: { width: 400, height: 600 } });
     const value = await work(page, size);

@@ -1,8 +1,10 @@
-// Films the pet: `node dev/pet/make.mjs` draws the six clips of the assistant ball anew. Takes ffmpeg and Chromium.
+// Films the pet: `node dev/pet/make.mjs` draws the six clips of the assistant ball anew. Takes ffmpeg, Chromium
+// and a build.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
+import { findBrowser } from '../../dist/standin/find-browser.js';
 
 const SECONDS = 4;
 /** Shown for hours: half the pictures, no larger than the ball on a fine display, and easy to decode. */
@@ -48,7 +50,7 @@ async function film(page, mood, name, kind) {
   if (code !== 0) throw new Error(`ffmpeg failed on ${file}`);
 }
 
-const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' });
+const browser = await chromium.launch(findBrowser());
 const page = await browser.newPage();
 await page.goto(new URL('pet.html#0.1', import.meta.url).href);
 for (const clip of CLIPS) await film(page, ...clip);

@@ -1,14 +1,13 @@
 // The one browser behind all windows: starts with the first page and ends with the application.
 import { accessSync, constants, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Rectangle } from 'electron';
 import type { BrowserContext, CDPSession, Page } from 'playwright-core';
+import { findBrowser } from '../find-browser';
 import { app, chromiumSwitches } from './app';
 import { lastDuties } from './ending';
 import { setScreenSize } from './screen';
-
-const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
 /** A busy machine takes long. */
 const START_MS = 120_000;
@@ -20,14 +19,6 @@ let running: Promise<BrowserContext> | undefined;
 
 /** The last window's page is kept aside when its window closes: without any, the browser would end. */
 let spare: Page | undefined;
-
-function findBrowser(): { executablePath: string } | { channel: string } {
-  const folders = (process.env['PATH'] ?? '').split(delimiter);
-  const executablePath = folders
-    .flatMap(folder => PROGRAMS.map(program => join(folder, program)))
-    .find(file => existsSync(file));
-  return executablePath ? { executablePath } : { channel: 'chrome' };
-}
 
 /** Page storage lives in the user-data folder; where that can't be written, only for this run. */
 function profileFolder(): string {

@@ -1,12 +1,13 @@
 // The installed browser for the pages of a whole test file: starting it takes longer than most tests.
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
+import { findBrowser } from '../../standin/find-browser';
 
 /** On a busy machine. */
 const PATIENCE = 120_000;
 
 export async function startBrowser(): Promise<BrowserContext> {
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', timeout: PATIENCE });
+  const browser = await chromium.launch({ ...findBrowser(), timeout: PATIENCE });
   afterAll(() => browser.close());
   const context = await browser.newContext();
   context.setDefaultTimeout(PATIENCE);

@@ -22,7 +22,8 @@ async function run(params: Partial<Params>, ctx: Partial<ToolContext> = {}, ...a
   const children: ChildProcess[] = [];
   const result = await exec.run({ workdir: home, ...params } as Params, {
     progress(event) {
-      events.push(event);
+      // On a busy machine any command may take long enough to show its output meanwhile.
+      if (event.phase !== 'output') events.push(event);
       const reply = event['pendingId'] && answers.shift();
       if (reply === 'cancel') queueMicrotask(cancelAll);
       else if (reply) queueMicrotask(() => answer(event['pendingId'], reply as 'allow'));

@@ -1,4 +1,5 @@
 // Linux only: it opens pages in the installed browser.
+import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { BrowserWindow } from 'electron';
@@ -53,10 +54,14 @@ it('goes to an address and says whether it has arrived', async () => {
     actualUrl: `${address}/`,
     error: { code: 'NAVIGATE_FAILED', message: '未到达目标页' },
   });
+  const nobody = createServer().listen(0);
+  await once(nobody, 'listening');
+  const { port } = nobody.address() as AddressInfo;
+  await new Promise(closed => nobody.close(closed));
   // Chromium gives the page that says so the address that was asked for.
-  expect(await run('navigate', { url: 'http://nowhere.invalid/' })).toMatchObject({
+  expect(await run('navigate', { url: `http://localhost:${port}/` })).toMatchObject({
     success: false,
-    error: { code: 'NAVIGATE_FAILED', message: expect.stringContaining('ERR_NAME_NOT_RESOLVED') },
+    error: { code: 'NAVIGATE_FAILED', message: expect.stringContaining('ERR_CONNECTION_REFUSED') },
     hint: expect.stringMatching(/^域名解析\/连接失败/),
   });
 });
