@@ -19,6 +19,7 @@ import { closeAll, hasDesktop, openWindow, takeDesktop, until } from './desktop'
 
 const ALL_RIGHTS = 0x1f0fff;
 const openProcess = koffi.load('kernel32.dll').func('intptr_t OpenProcess(uint32, int, uint32)');
+const enable = koffi.load('user32.dll').func('int EnableWindow(intptr_t, int)');
 const ntdll = koffi.load('ntdll.dll');
 const suspend = ntdll.func('int NtSuspendProcess(intptr_t)');
 const resume = ntdll.func('int NtResumeProcess(intptr_t)');
@@ -179,6 +180,15 @@ describe.skipIf(!hasDesktop)('windows of one title', () => {
     );
     expect(await measure()).toEqual(directly);
     vi.restoreAllMocks();
+  });
+
+  it('tell when they take no input', async () => {
+    const point = { x: byHandle(third).rect.x + 50, y: byHandle(third).rect.y + 60 };
+    const blocker = async () => (await windowsUnder([point]))[0]?.blocker;
+    expect(await blocker()).toBe('0');
+    enable(BigInt(third), 0);
+    expect(await blocker()).toBe(third);
+    enable(BigInt(third), 1);
   });
 
   it('lie on a monitor of the size of the screen', () => {

@@ -109,7 +109,9 @@ function loadCalls() {
     isMinimized: window => system.isMinimized(window) !== 0,
     ownerOf: window => system.getRelated(window, OWNER),
     blockerOf: window =>
-      Number(window) === 0 || system.isEnabled(window) ? 0 : system.getRelated(window, ENABLED_DIALOG),
+      Number(window) === 0 || system.isEnabled(window)
+        ? 0
+        : system.getRelated(window, ENABLED_DIALOG) || window,
     rootOwnerOf: window => system.getAbove(window, ROOT_OWNER),
     titleOf: window => read(system.getTitle(window, text, TEXT_SIZE)),
     classOf: window => read(system.getClass(window, text, CLASS_SIZE)),

@@ -39,14 +39,15 @@ namespace VQR_MW {
       uint process;
       GetWindowRect(window, out edges);
       GetWindowThreadProcessId(window, out process);
-      var dialog = window == IntPtr.Zero || IsWindowEnabled(window) ? IntPtr.Zero : GetWindow(window, 6);
+      var isBlocked = window != IntPtr.Zero && !IsWindowEnabled(window);
+      var dialog = isBlocked ? GetWindow(window, 6) : IntPtr.Zero;
       var name = new StringBuilder(256);
       GetClassName(window, name, name.Capacity);
       var title = new StringBuilder(GetWindowTextLength(window) + 1);
       GetWindowText(window, title, title.Capacity);
       return string.Join(",", new object[] {
         window.ToInt64(), process, edges.Left, edges.Top, edges.Right, edges.Bottom,
-        dialog.ToInt64(), OwnersOf(window).Trim(), OnOneLine(name).Replace(',', ' '), OnOneLine(title)
+        (isBlocked && dialog == IntPtr.Zero ? window : dialog).ToInt64(), OwnersOf(window).Trim(), OnOneLine(name).Replace(',', ' '), OnOneLine(title)
       });
     }
 
