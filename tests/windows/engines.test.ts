@@ -1,4 +1,6 @@
 // Windows only: the engines and runtimes are unpacked and started by the real PowerShell.
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
@@ -16,6 +18,7 @@ import { exportDebugPack } from '../../app/modules/main/environment/debug-pack';
 import { runChild } from '../../app/modules/main/processes/run-child';
 import { realPowerShell } from '../real-powershell';
 
+const dist = join(import.meta.dirname, '..', '..', 'dist');
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "o'neil’s [x] 工作-"));
@@ -33,8 +36,19 @@ describe.skipIf(!realPowerShell)('PowerShell', () => {
     expect(readFileSync(join(folder, 'new', '桌面端日志', 'desktop.log'), 'utf8')).toBe('日志');
   });
 
+  it('ends the engines after the program has ended', async () => {
+    const engine = join(folder, 'ollama.exe');
+    copyFileSync(process.execPath, engine);
+    const running = spawn(engine, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' });
+    const ended = once(running, 'exit');
+    const modules = ['standin/register.js', 'app/start-up/engine-kill.js'].map(path => join(dist, path));
+    const script = `for (const path of ${JSON.stringify(modules)}) require(path).killEnginesDetached?.()`;
+    execFileSync(process.execPath, ['-e', script], { stdio: 'ignore' });
+    await ended;
+  });
+
   it('tells why an engine can’t be unpacked, and a damaged one goes', async () => {
-    const load = createRequire(join(import.meta.dirname, '..', '..', 'dist', 'app', 'main.js'));
+    const load = createRequire(join(dist, 'app', 'main.js'));
     const shared = createModelShared({ writeLog() {} } as never);
     vi.spyOn(shared, 'downloadWithResume').mockImplementation(async () => {
       writeFileSync(archiveFile(), 'archive');

@@ -16,6 +16,7 @@ import type * as Program from '../../app/program';
 import { setDesktop } from '../../standin/desktop/state';
 import { ipcMain } from '../../standin/electron/ipc-main';
 import { pictureOf } from '../../standin/electron/native-image';
+import { realPowerShell } from '../real-powershell';
 import {
   closeAll,
   hasDesktop,
@@ -108,7 +109,7 @@ describe.skipIf(!hasDesktop)('the agent at a real window', () => {
     process.kill(pid);
   });
 
-  it('the script that stands in for the typing program types the same', async () => {
+  it.skipIf(!realPowerShell)('the script that stands in for the typing program types the same', async () => {
     openProgram('notepad');
     const windowTitle = 'Untitled - Notepad';
     await until(() => replay.findWindow(windowTitle));
