@@ -9,6 +9,10 @@ const NOISE: readonly RegExp[] = [
   /^(?:Require stack:$|\(Use `node --trace)/,
   // git
   /^(?:hint: |Use '--' to separate paths from revisions|'git <command> )/,
+  // Also behind a failure that is none of npm's.
+  /^npm notice\b/,
+  // Node.js counts the failures of a test run first.
+  /^(?:#|ℹ) (?:cancelled|skipped|todo|duration_ms) /,
   // PowerShell 7
   /^Check the spelling of the name/,
 ];

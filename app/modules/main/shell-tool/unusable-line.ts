@@ -9,7 +9,7 @@ import { ifReadable } from './if-readable';
 /** The first complaint of PowerShell's own parser. It comes from there since it knows the version's grammar. */
 const ASK_PARSER =
   '$errors=$null;[void][Management.Automation.Language.Parser]::ParseInput($env:VQR_LINE,[ref]$null,[ref]$errors);' +
-  'if($errors){$errors[0].Message}';
+  'if($errors){$errors[0].Message;$errors[0].Extent.StartLineNumber}';
 const PARSER_MS = 15_000;
 
 /** An empty text lets the line pass. */
@@ -23,10 +23,14 @@ export async function unusableLine(command: string): Promise<string> {
   if (ifReadable(() => readPowerShell(command))) return '';
   const env = { ...process.env, VQR_LINE: command };
   const { code, stdout } = await runChild(path, buildPwshArgs(ASK_PARSER), { env, timeoutMs: PARSER_MS });
-  const complaint = code === 0 && stdout.trim();
-  return complaint
-    ? `PowerShell 读不懂这条命令，没有执行：${complaint}（检查引号和括号是否成对；单引号文本里的单引号要写两个）`
-    : '';
+  const [, complaint, number] = (code === 0 && /^(.+?)(?:\s+(\d+))?\s*$/s.exec(stdout)) || [];
+  if (!complaint) return '';
+  const lines = command.split('\n');
+  const place =
+    number && lines.length > 1
+      ? `第 ${number} 行「${lines[Number(number) - 1]?.trim().slice(0, 100)}」；`
+      : '';
+  return `PowerShell 读不懂这条命令，没有执行：${complaint}（${place}检查引号和括号是否成对；单引号文本里的单引号要写两个）`;
 }
 
 /** As Windows gets it: arguments with blanks in quotes, and quotes in them escaped. */

@@ -26,6 +26,16 @@ npm error 404 tarball, folder, http url, or git url.
 npm error A complete log of this run can be found in: C:\\npm-cache\\_logs\\2026-01-01T00_00_00_000Z-debug-0.log
 `;
 
+const TEST_RUN = `not ok 1 - total
+# tests 1
+# pass 0
+# fail 1
+# cancelled 0
+# duration_ms 157.451949
+npm notice
+npm notice New minor version of npm available! 11.19.1 -> 11.21.3
+`;
+
 const POWERSHELL_7 = `gti: \x20
 Line |
    2 |  gti status
@@ -76,6 +86,7 @@ At line:2 char:1
 
 it.each([
   ['Node.js', NODE, "Error: Cannot find module './lib'", ''],
+  ['a test run', TEST_RUN, '# fail 1', ''],
   ['npm', NPM, 'npm error 404 Not Found - GET https://registry.npmjs.org/nosuch', ''],
   [
     'PowerShell 7',

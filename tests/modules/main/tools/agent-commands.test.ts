@@ -56,6 +56,11 @@ describe.skipIf(!realPowerShell)('the model learns how a command ended and what 
       'failure 1',
       /^PowerShell 读不懂这条命令，没有执行：The string is missing the terminator/,
     ],
+    [
+      'cd .\ngit blame -L1,3 a.js',
+      'failure 1',
+      /没有执行：Missing argument in parameter list\.（第 2 行「git blame -L1,3 a\.js」；/,
+    ],
     ['if ($true) { echo 1', 'failure 1', /没有执行：Missing closing '}'/],
     ['class Dog { [int]$Age = 7 }; [Dog]::new().Age', SUCCESS, /^7$/],
   ])('%s', async (command, end, says) => {

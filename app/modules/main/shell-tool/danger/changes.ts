@@ -4,7 +4,7 @@ import { type Call, wordsOf } from './call';
 import { type Actions, noActions, type Scope, shellScope } from './scope';
 import { type Shell, UnreadableLine } from './syntax-tree';
 import { isWholeDrive, targetsOf } from './target';
-import type { Value } from './value';
+import { known, type Value } from './value';
 
 /** Without `..` in it. */
 const folded = (text: string) => (/^[a-z]:\\/i.test(text) ? win32.normalize(text) : text);
@@ -76,8 +76,15 @@ function judgeApart(text: string, shell: Shell, scope: Scope): Actions {
 
 const QUOTED = /(["'`])((?:\\.|(?!\1)[^\\])*)\1/gs;
 
-/** Of the commands that code of another language may run, only what is refused everywhere counts. */
+/** `fs.rmSync('D:/x')`, `shutil.rmtree(r'D:\x')` */
+const DELETES_IN_CODE =
+  /\b(?:rm|rmdir|unlink|rmSync|rmdirSync|unlinkSync|rmtree|os\.remove)\(\s*r?(["'`])([^"'`\n]+)\1/g;
+
+/** Beside what it deletes by name, only what is refused everywhere counts of the commands that it may run. */
 export function judgeCode(code: string, scope: Scope): void {
+  for (const [, , path = ''] of code.matchAll(DELETES_IN_CODE)) {
+    remove([known(path.replaceAll('\\\\', '\\'))], 'delete', scope);
+  }
   for (const [, , text = ''] of code.matchAll(QUOTED)) {
     const { calls, deleted } = judgeApart(text.replaceAll('\\\\', '\\'), 'cmd', scope);
     // Without a switch it is more likely a sentence.

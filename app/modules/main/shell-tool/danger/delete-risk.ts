@@ -1,5 +1,5 @@
 // Grades how much a command line can damage, by the places that it deletes and writes.
-import { readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import type { Actions, Target } from './scope';
 import { _isInsideWorkspace } from './target';
 
@@ -41,7 +41,7 @@ function isOutside(workspaceDir: string) {
 }
 
 export function _smartRisk({ deleted, written }: Actions, workspaceDir: string): Grading {
-  const deletion = gradeDeletion(deleted, workspaceDir);
+  const deletion = gradeDeletion(deleted, written, workspaceDir);
   if (deletion.risk === RISK_HIGH) return deletion;
   // Without a workspace there is nothing that other files would lie outside of.
   const outside = workspaceDir && written.find(isOutside(workspaceDir));
@@ -60,7 +60,11 @@ const isOnThisMachine = ({ path }: Target) => !path.startsWith('\\\\');
 /** What a line names by its own folder in the workspace is ordinary work, whatever it holds. */
 const isCounted = ({ isRelative, isMany }: Target) => isMany || !isRelative;
 
-function gradeDeletion(deleted: Target[], workspaceDir: string): Grading {
+/** What isn't there yet and is made by the line itself is nobody's loss. */
+const isOwn = ({ path, isKnown, isMany }: Target, written: Target[]) =>
+  isKnown && !isMany && written.some(made => made.path === path) && !existsSync(path);
+
+function gradeDeletion(deleted: Target[], written: Target[], workspaceDir: string): Grading {
   const grade = (risk: Grading['risk'], reason: string, detail: Grading['detail']): Grading => ({
     risk,
     kind: 'delete',
@@ -68,7 +72,10 @@ function gradeDeletion(deleted: Target[], workspaceDir: string): Grading {
     detail,
   });
   const outside = deleted.find(isOutside(workspaceDir));
-  const counts = deleted.filter(outside ? isOnThisMachine : isCounted).map(_countTargets);
+  const counted = outside
+    ? deleted.filter(isOnThisMachine)
+    : deleted.filter(target => isCounted(target) && !isOwn(target, written));
+  const counts = counted.map(_countTargets);
   const count = Math.max(0, ...counts.map(target => target.count));
   if (outside) return grade(RISK_HIGH, '删除工作区外的文件', { count, outside: outside.path });
   if (counts.some(target => target.uncountable)) {

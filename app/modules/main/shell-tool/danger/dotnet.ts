@@ -7,7 +7,7 @@ import { joinedLine } from './programs';
 import { readPowerShell } from './read-powershell';
 import { callBlock, runForEach } from './run';
 import type { Scope } from './scope';
-import { known, NUMBER, SOME_NAME, UNKNOWN, type Value } from './value';
+import { known, NUMBER, SOME_NAME, textOf, UNKNOWN, type Value } from './value';
 
 /** Methods of .NET that change files: which of what they are given. */
 const METHODS: [RegExp, 'deletes' | 'writes', from: number, to: number][] = [
@@ -16,7 +16,13 @@ const METHODS: [RegExp, 'deletes' | 'writes', from: number, to: number][] = [
   [/^io\.file::copy$/, 'writes', 1, 2],
   [/^io\.file::(?:write|append|create|openwrite)\w*$/, 'writes', 0, 1],
   [/^io\.directory::create\w*$/, 'writes', 0, 1],
+  [/^io\.compression\.zipfile::\w*directory$/, 'writes', 1, 2],
+  // Of the file system object that older scripts use.
+  [/^\.delete(?:file|folder)$/, 'deletes', 0, 1],
 ];
+
+/** These may also be given a stream: only a place that is known counts. */
+const SAVES = /^io\.streamwriter::new$|^\.save(?:as\d?|tofile)?$/;
 
 /** What others answer. */
 const PLAIN: Record<string, Value | undefined> = {
@@ -33,6 +39,12 @@ const PATHS: Record<string, (given: readonly Value[]) => Value> = {
   'io.path::getfullpath': ([path = UNKNOWN]) => path,
   'io.path::changeextension': ([path = UNKNOWN]) => path,
   'io.path::getdirectoryname': ([path = UNKNOWN]) => pathOf([path, known('..')], ''),
+  'io.path::getrelativepath': ([from = UNKNOWN, to = UNKNOWN]) =>
+    to.isKnown && to.texts.every(path => path.toLowerCase().startsWith(`${textOf(from).toLowerCase()}\\`))
+      ? SOME_NAME
+      : UNKNOWN,
+  'regex::escape': ([text = UNKNOWN]) =>
+    text.isKnown ? known(...text.texts.map(each => each.replace(/[\\^$.|?*+()[\]{}#\s]/g, '\\$&'))) : UNKNOWN,
   'io.path::getfilename': () => SOME_NAME,
   'io.path::getfilenamewithoutextension': () => SOME_NAME,
   'io.path::getextension': () => SOME_NAME,
@@ -52,6 +64,12 @@ export function invoke(written: string, given: readonly Value[], scope: Scope, o
   // Of a file that a command has found.
   if (of?.isKnown && name === '.delete') remove([of], 'delete', scope);
   if (of?.isKnown && /^\.(?:moveto|copyto)$/.test(name)) write(given.slice(0, 1), scope);
+
+  if (SAVES.test(name))
+    write(
+      given.slice(0, 1).filter(({ isKnown }) => isKnown),
+      scope,
+    );
 
   const found = METHODS.find(([pattern]) => pattern.test(name));
   if (found) {

@@ -50,7 +50,9 @@ const valuesOf = (fields: Fields) => union([...fields.values()]);
 
 function entriesOf(fields: Fields, { texts, isKnown }: Value): Value {
   const found = texts.map(name => fields.get(name.toLowerCase()));
-  return isKnown && found.every(value => value !== undefined) ? union(found) : valuesOf(fields);
+  if (isKnown && found.every(value => value !== undefined)) return union(found);
+  // One of several tables, or something in this one.
+  return { ...valuesOf(fields), fields };
 }
 
 const inTurn = (parts: readonly Expression[], scope: Scope, join: (values: Value[]) => Value) =>
@@ -75,7 +77,7 @@ function together(pieces: readonly Value[], written: string): Value {
 }
 
 /** Members of a file: where it lies, and what it is called there. */
-const PLACE = /^(?:FullName|Path|ProviderPath|PSPath|Value|Source)$/i;
+const PLACE = /^(?:FullName|Path|ProviderPath|PSPath|Value|Source|Group)$/i;
 const NAME = /^(?:BaseName|Extension|Name|PSChildName|\w*Time(?:Utc)?)$/i;
 const COUNT = /^(?:Count|Length|Id|Year|Month|Day|Hour|Minute|Second|Ticks)$/i;
 const FOLDER = /^(?:Directory|DirectoryName|Parent|PSParentPath)$/i;
@@ -86,6 +88,30 @@ const KEEPS = /^(?:ToString|Trim|TrimEnd|TrimStart|ToLower|ToUpper|Normalize)$/i
 const RENAMES = /^(?:Substring|Insert|Remove|PadLeft|PadRight)$/i;
 const isHarmless = ({ texts, isKnown }: Value) =>
   isKnown && texts.every(text => !/\/|:|\.\.|\\\\|\\[A-Z]/.test(text));
+
+/** `$file.Replace($from, $to)`: what stands for any name must not become another place. */
+function replaced(owner: Value, from: Value, to: Value, written: string): Value {
+  const [search, ...others] = from.texts;
+  const [put = '', ...more] = to.texts;
+  const isPlain = [owner, from, to].every(({ isKnown }) => isKnown) && others.length + more.length === 0;
+  const isSafe = /^[\\/]?$/.test(put) || !owner.texts.some(text => text.startsWith('*'));
+  if (!isPlain || !search || !isSafe || put.includes('..')) return unknown(written);
+  // Each letter may become a long text, and so on.
+  if (owner.texts.some(text => text.length * put.length > 100_000)) return unknown(written);
+  return known(...owner.texts.map(text => text.replaceAll(search, () => put)));
+}
+
+/** A pattern that means just one text. */
+const PLAIN_PATTERN = /^\^?((?:[^\\^$.|?*+()[\]{}]|\\\W)+)$/;
+
+/** `$file -replace [regex]::Escape($from), $to` */
+function replacedByPattern(first: Value, right: Expression, scope: Scope, written: string): Value {
+  const [pattern, to = known('')] = (right.kind === 'list' ? right.items : [right]).map(item =>
+    evaluate(item, scope),
+  );
+  const [, search] = PLAIN_PATTERN.exec(pattern?.isKnown ? textOf(pattern) : '') ?? [];
+  return search ? replaced(first, known(search.replace(/\\(\W)/g, '$1')), to, written) : unknown(written);
+}
 
 function memberOf(
   { of, name, given, written }: Extract<Expression, { kind: 'member' }>,
@@ -117,7 +143,7 @@ function memberOf(
     );
   }
   if (!values) {
-    if (PLACE.test(member)) return owner;
+    if (PLACE.test(member) || (of.kind === 'variable' && /^matches$/i.test(of.name ?? ''))) return owner;
     if (NAME.test(member)) return SOME_NAME;
     if (FOLDER.test(member)) return pathOf([owner, known('..')], written);
     return COUNT.test(member) ? NUMBER : unknown(written);
@@ -125,8 +151,14 @@ function memberOf(
   if (/^Split$/i.test(member)) return piecesOf(owner, values[0], written);
   const isKept = KEEPS.test(member) || (/^Replace$/i.test(member) && values.every(isHarmless));
   if (isKept) return owner.isKnown ? owner : unknown(written);
+  if (/^Replace$/i.test(member) && values.length === 2)
+    return replaced(owner, values[0]!, values[1]!, written);
   if (RENAMES.test(member) && [owner, ...values].every(isHarmless)) return SOME_NAME;
-  return scope.line.invoke(`.${member}`, values, scope, owner);
+  // The end of a path: `$file.FullName.Substring($root.Length)`
+  const isEnd = /^Substring$/i.test(member) && values.length === 1 && given?.[0]?.kind !== 'text';
+  if (isEnd && owner.isKnown && !textOf(owner).includes('..')) return SOME_NAME;
+  const answer = scope.line.invoke(`.${member}`, values, scope, owner);
+  return answer.isKnown || answer.texts[0] ? answer : { ...answer, texts: [written] };
 }
 
 const isNumber = ({ texts, isKnown }: Value) => isKnown && texts.every(text => /^-?[\d.]+$/.test(text));
@@ -137,10 +169,10 @@ function computed(
 ): Value {
   if (operator === '++' || operator === '--') {
     const counter = (left ?? right)!;
-    const value = evaluate(counter, scope);
-    const next = isNumber(value) ? NUMBER : unknown(written);
-    if (counter.kind === 'variable') setVariable(scope, counter.name ?? '', next);
-    return next;
+    evaluate(counter, scope);
+    // Nothing else can be counted.
+    if (counter.kind === 'variable') setVariable(scope, counter.name ?? '', NUMBER);
+    return NUMBER;
   }
   const second = right ? evaluate(right, scope) : known('');
   if (!left && operator === '-split') return piecesOf(second, undefined, written);
@@ -183,9 +215,15 @@ function combined(
     case '-replace':
     case '-ireplace':
     case '-creplace':
-      return isHarmless(second) ? first : unknown(written);
+      return isHarmless(second) ? first : replacedByPattern(first, right, scope, written);
     case '-split':
       return piecesOf(first, second, written);
+    case '-match':
+    case '-imatch':
+    case '-cmatch':
+    case '-notmatch':
+      setVariable(scope, 'Matches', isHarmless(first) ? SOME_NAME : unknown('$Matches'));
+      return NUMBER;
     case '-as':
       return first;
     case '?':

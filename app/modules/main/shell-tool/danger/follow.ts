@@ -99,6 +99,9 @@ function followOne(statement: Statement, scope: Scope): Value {
     case 'function':
       scope.functions[statement.name.toLowerCase()] = { block: statement.block, scope: { ...scope } };
       return NOTHING;
+    case 'condition':
+      follow(statement.statements, scope);
+      return NOTHING;
     case 'success':
       if (scope.foldersAfterSuccess) scope.folders = scope.foldersAfterSuccess;
       return NOTHING;

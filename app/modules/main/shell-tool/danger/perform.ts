@@ -6,11 +6,11 @@ import { makeFolders, note, remove, write } from './changes';
 import { cmdletOf } from './cmdlets';
 import { evaluate } from './evaluate';
 import { performCmdlet } from './powershell';
-import { changesOf, innerOf } from './programs';
+import { changesOf, innerOf, namesCommits } from './programs';
 import { callBlock, runForEach, runInner, splat } from './run';
 import type { Scope } from './scope';
 import { type Command, UnreadableLine } from './syntax-tree';
-import { known, NOTHING, UNKNOWN, union, type Value } from './value';
+import { known, NOTHING, SOME_NAME, UNKNOWN, union, type Value } from './value';
 
 export function callOf({ program, isDotted, args, input }: Command, scope: Scope): Call {
   const given = args.flatMap(({ parameter, value }): Given[] => {
@@ -89,5 +89,5 @@ function performProgram(call: Call, scope: Scope): Value {
   if (changes?.writes?.length) write(changes.writes.map(valueOfWord), scope);
   if (inner) runInner(inner, scope);
   for (const { value } of call.given) if (value?.block) runForEach(value, scope, call.piped);
-  return UNKNOWN;
+  return namesCommits(call) ? SOME_NAME : UNKNOWN;
 }

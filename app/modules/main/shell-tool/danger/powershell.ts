@@ -126,6 +126,12 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
     const process = values.get('process');
     return process?.isKnown && call.piped ? invoke(`.${process.texts[0]}`, [], scope, call.piped) : undefined;
   },
+  'new-object'({ values, scope }) {
+    const type = textOf(values.get('typename') ?? NOTHING).replace(/^System\./i, '');
+    return invoke(`${type}::new`, [values.get('argumentlist') ?? UNKNOWN], scope);
+  },
+  'group-object': passes,
+  'get-filehash': given => OWN_WORK['get-item']?.(given),
   'where-object': passes,
   'select-object': passes,
   'sort-object': passes,

@@ -68,15 +68,19 @@ const CHANGES = byProgram<Changing>({
     return { deletes, writes: to ? [to] : [] };
   },
   git(call, shell) {
-    const [command, ...places] = operandsOf(call, shell, /^-[Cce]$/);
+    const [command, ...places] = operandsOf(call, shell, /^(?:-[Cceb]|--branch|--depth)$/);
     // It may run in another folder.
     const folder = valuesOf(call.words.slice(0, 2), /^-C$/);
     if (command?.text === 'rm') return { deletes: [...places, ...folder] };
+    if (command?.text === 'clone') return { writes: places.slice(1, 2) };
     if (command?.text === 'mv') return { writes: [...places, ...folder] };
     const isClean = command?.text === 'clean' && has(call.words, /^(?:-\w*f\w*|--force)$/);
     if (!isClean || has(call.words, /^(?:-\w*n\w*|--dry-run)$/)) return undefined;
     return { deletes: places.length > 0 ? places : folder.length > 0 ? folder : [HERE] };
   },
+  tar: ({ words }) => ({ writes: valuesOf(words, /^(?:-C|--directory)/) }),
+  unzip: ({ words }) => ({ writes: valuesOf(words, /^-d$/) }),
+  '7z 7za': ({ words }) => ({ writes: valuesOf(words, /^-o(?=.)/) }),
   curl: ({ words }) => {
     const writes = valuesOf(words, /^(?:-\w*o(?![a-z]{2})|--output(?:-dir)?(?==|$)|-outf\w*(?=:|$))/i);
     return { writes: writes.filter(({ text }) => text !== '-') };
@@ -284,3 +288,10 @@ export function innerOf(call: Call): Inner | undefined {
   if (!shell) return startedByFind(call) ?? startedBy(call);
   return { shell: shell.shell, ...(shell.read(call.words) ?? { line: lineOfInput(call) }) };
 }
+
+const COMMIT_NAMES =
+  /^(?:rev-parse (?:--(?:short|abbrev-ref|verify)\S* )*[\w@]|describe\b|branch --show-current$|log (?=.*--(?:pretty=)?format[=:]%h(?: |$)))/i;
+
+/** git answers with the names of commits and branches, which never lead to another place. */
+export const namesCommits = ({ name, words }: Call) =>
+  name === 'git' && COMMIT_NAMES.test(words.map(({ text }) => text).join(' '));

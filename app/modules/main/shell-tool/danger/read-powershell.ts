@@ -94,10 +94,13 @@ function readOwnBlock(reader: Reader): Block {
 
 const OPENS_BRACKET = at(`${ANY_BLANK}*\\(`);
 
-function readCondition(reader: Reader): Statement[] {
+function readInBrackets(reader: Reader): Statement[] {
   expect(reader, OPENS_BRACKET);
   return readStatements(reader, ')');
 }
+
+const condition = (statements: Statement[]): Statement => ({ kind: 'condition', statements });
+const readCondition = (reader: Reader) => condition(readInBrackets(reader));
 
 /** `($a, [int]$b = 1)` */
 function readParameters(reader: Reader): Parameter[] {
@@ -142,21 +145,20 @@ const CASE_END = at(`${ANY_BLANK}*\\}`);
 /** Statements that begin with a word of their own. */
 const KEYWORDS: Record<string, (reader: Reader) => Statement[]> = {
   if(reader) {
-    const condition = readCondition(reader);
+    const first = readCondition(reader);
     const ways = [readOwnBlock(reader).statements];
-    while (take(reader, ELSE_IF)) ways.push([...readCondition(reader), ...readOwnBlock(reader).statements]);
+    while (take(reader, ELSE_IF)) ways.push([readCondition(reader), ...readOwnBlock(reader).statements]);
     const isSure = take(reader, ELSE) !== null;
     if (isSure) ways.push(readOwnBlock(reader).statements);
-    return [...condition, { kind: 'ways', ways, isSure }];
+    return [first, { kind: 'ways', ways, isSure }];
   },
   while(reader) {
-    const condition = readCondition(reader);
-    return [{ kind: 'loop', each: [], body: [...condition, ...readOwnBlock(reader).statements] }];
+    return [{ kind: 'loop', each: [], body: [readCondition(reader), ...readOwnBlock(reader).statements] }];
   },
   do(reader) {
     const { statements } = readOwnBlock(reader);
     expect(reader, at(`${ANY_BLANK}*(?:while|until)`));
-    return [{ kind: 'loop', each: [], body: [...statements, ...readCondition(reader)] }];
+    return [{ kind: 'loop', each: [], body: [...statements, readCondition(reader)] }];
   },
   for(reader) {
     expect(reader, OPENS_BRACKET);
@@ -166,9 +168,9 @@ const KEYWORDS: Record<string, (reader: Reader) => Statement[]> = {
       if (take(reader, /;/y)) parts.push([]);
       else parts.at(-1)!.push(...readStatement(reader));
     }
-    const [first = [], condition = [], after = []] = parts;
-    const body = [...condition, ...readOwnBlock(reader).statements, ...after];
-    return [...first, { kind: 'loop', each: [], body }];
+    const [first = [], test = [], after = []] = parts;
+    const body = [condition(test), ...readOwnBlock(reader).statements, condition(after)];
+    return [condition(first), { kind: 'loop', each: [], body }];
   },
   foreach(reader) {
     expect(reader, OPENS_BRACKET);
@@ -182,7 +184,7 @@ const KEYWORDS: Record<string, (reader: Reader) => Statement[]> = {
     while (take(reader, at(`${ANY_BLANK}*-(?:regex|wildcard|exact|casesensitive|parallel)`)));
     const isFile = take(reader, at(`${ANY_BLANK}*-file`));
     take(reader, WIDE_GAP);
-    const each = isFile ? [valueAlone(readValue(reader))] : readCondition(reader);
+    const each = isFile ? [valueAlone(readValue(reader))] : readInBrackets(reader);
     expect(reader, OPENS_BLOCK);
     const ways: Statement[][] = [];
     while (!take(reader, CASE_END)) {

@@ -134,12 +134,17 @@ export const shellScope = (scope: Scope, shell: Shell): Scope => ({
   left: [],
 });
 
+/** PowerShell starts anew for each line: what the line hasn't set yet is empty. */
+const valueBefore = (name: string, { shell }: Scope) =>
+  shell === 'powershell' && !name.includes(':') ? known('') : unknown(`$${name}`);
+
 /** Goes on behind several ways, of which one or (unless `isSure`) none was taken. */
 export function joinWays(scope: Scope, ways: readonly Scope[], isSure: boolean): void {
   const ends = isSure ? ways : [scope, ...ways];
   const changed = new Set(ways.flatMap(({ variables }) => Object.keys(variables)));
   const values = [...changed].map(name => {
-    const possible = ends.map(({ variables }) => variables[name] ?? unknown(`$${name}`));
+    const before = valueBefore(name, scope);
+    const possible = ends.map(({ variables }) => variables[name] ?? before);
     return [name, limited(union(possible), `$${name}`)] as const;
   });
   for (const [name, value] of values) scope.variables[name] = value;

@@ -61,6 +61,8 @@ export type Statement =
   /** Runs for each value of `each`, or as long as its own conditions hold. */
   | { kind: 'loop'; variable?: string; each: Statement[]; body: Statement[] }
   | { kind: 'function'; name: string; block: Block }
+  /** Decides what runs next, and hands nothing over. */
+  | { kind: 'condition'; statements: Statement[] }
   /** What follows runs only if what stands before it went well. */
   | { kind: 'success' };
 

@@ -46,5 +46,14 @@ export function union(all: readonly Value[]): Value {
     isKnown: values.every(({ isKnown }) => isKnown),
     ...(values.every(({ isOpaque }) => isOpaque) && { isOpaque: true }),
     block: values.find(({ block }) => block)?.block,
+    fields: fieldsOfAll(values),
   };
+}
+
+/** Of several tables: what a name stands for in any of them. */
+function fieldsOfAll(values: readonly Value[]): Fields | undefined {
+  const all = values.flatMap(({ fields }) => fields ?? []);
+  if (all.length < values.length) return undefined;
+  const names = new Set(all.flatMap(fields => [...fields.keys()]));
+  return new Map([...names].map(name => [name, union(all.flatMap(fields => fields.get(name) ?? []))]));
 }
