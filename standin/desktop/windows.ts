@@ -31,9 +31,12 @@ export function bringUp(desktop: Desktop, window: DesktopWindow): void {
   note(desktop, 'focus', window);
 }
 
-/** What comes of it when the program wants a window in front: only its own window in front gives it the right. */
+/**
+ * What comes of it when the program wants a window in front: only its own window in front gives it the right. What lies
+ * above the one in front is always on top.
+ */
 export function offerForeground(desktop: Desktop, window: DesktopWindow): void {
-  if ([0, window.hwnd].includes(desktop.foreground)) bringUp(desktop, window);
+  if (desktop.foreground === 0) bringUp(desktop, window);
 }
 
 /** The window takes along what is in it. */

@@ -1,6 +1,7 @@
 // Whether keys and mouse reach the window that is meant. It is asked right before they are used: Windows may refuse to
 // bring a window to the front, and another one can come up at any time.
 import { measureForeground, type SeenWindow, windowsUnder, windowUnder } from './measure-window';
+import { overlapOf, type Rectangle } from './rectangle';
 import { mapForPhysPoint } from './screen-map';
 import type { Point } from './system-calls';
 import type { ModelWindow } from './window-target';
@@ -47,13 +48,17 @@ export async function checkPoint(window: ModelWindow | null, x: number, y: numbe
   if (!window) return;
   // Off the screens the pointer stops at their edge.
   const seen = mapForPhysPoint(x, y) && (await windowUnder(x, y));
+  if (seen && isPartOf(window, seen)) return refuseBlocked(seen);
   const place = `(${Math.round(x)},${Math.round(y)})`;
-  if (!seen) throw await outOfReach(window, `${place} 处没有「${window.title}」`);
-  if (!isPartOf(window, seen)) {
-    throw await outOfReach(window, `${place} 处是${nameOf(seen)}，不是「${window.title}」`, seen);
-  }
-  refuseBlocked(seen);
+  if (!seen || !isInside(window.rect, x, y)) throw failure(`${place} ${elsewhere(window)}`);
+  throw await outOfReach(window, `${place} 处是${nameOf(seen)}，不是「${window.title}」`, seen);
 }
+
+const isInside = (rect: Rectangle, x: number, y: number) =>
+  overlapOf(rect, { x, y, width: 1, height: 1 }) !== undefined;
+
+const elsewhere = ({ title, rect: { x, y, width, height } }: ModelWindow) =>
+  `处没有「${title}」，所以什么都没有做。它现在位于 (${x},${y})，大小 ${width}×${height}：重新取坐标，再重试。`;
 
 function refuseBlocked({ hwnd, title, blocker }: SeenWindow): void {
   if (blocker === '0') return;
@@ -67,23 +72,22 @@ function refuseBlocked({ hwnd, title, blocker }: SeenWindow): void {
 const nameOf = ({ title, className }: SeenWindow) =>
   title || className ? `「${title || className}」` : '桌面';
 
-async function outOfReach(window: ModelWindow, reason: string, other?: SeenWindow): Promise<Error> {
+async function outOfReach(window: ModelWindow, reason: string, other: SeenWindow): Promise<Error> {
   return failure(`${reason}，所以什么都没有做。${await wayOut(window, other)}`);
 }
 
 const failure = (message: string) => Object.assign(new Error(message), { code: 'WINDOW_OUT_OF_REACH' });
 
-/** Windows never refuses a click on what can be seen of a window. */
-async function wayOut(window: ModelWindow, other?: SeenWindow): Promise<string> {
-  if (other?.owners.includes(window.hwnd)) {
+/** Windows never refuses a click on what can be seen of a window. What covers the one in front stays on top of all. */
+async function wayOut(window: ModelWindow, other: SeenWindow): Promise<string> {
+  if (other.owners.includes(window.hwnd)) {
     return `那是它自己的对话框：先处理它（传 hwnd:"${other.hwnd}"）。`;
   }
-  const spot = await visibleSpot(window);
+  const spot = (await isInFront(window)) ? undefined : await visibleSpot(window);
   if (spot) {
     return `先点一下它露出来的地方，把它带到前面：workspace_click({hwnd:"${window.hwnd}", x:${spot.x}, y:${spot.y}})，再重试。`;
   }
-  const inTheWay = other ? `{action:"minimize", hwnd:"${other.hwnd}"}` : '{action:"list"}';
-  return `它没有露出来的地方可点：先用 window_mgmt(${inTheWay}) 让开，再重试。`;
+  return `先用 window_mgmt({action:"minimize", hwnd:"${other.hwnd}"}) 让它让开，再重试。`;
 }
 
 const ROWS = [0, 0.5, 0.25, 0.75, 1];

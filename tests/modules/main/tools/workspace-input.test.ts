@@ -275,4 +275,14 @@ describe('where Windows refuses to bring a window up', () => {
       { type: 'key', hwnd: 2 },
     ]);
   });
+
+  it('the way out suits what is in the way', async () => {
+    changeDesktop(desktop => {
+      desktop.foreground = 2;
+    });
+    const click = async (x: number) => messageOf(await clickTool.run({ hwnd: '2', x, y: 100 }));
+    expect(await click(400)).toMatch(/先用 window_mgmt\({action:"minimize", hwnd:"1"}\)/);
+    expect(await click(200)).toMatch(/它现在位于 \(300,0\)，大小 500×500：重新取坐标/);
+    expect(done()).toEqual([]);
+  });
 });
