@@ -34,6 +34,13 @@ export const NO_MATCH_OK: readonly RegExp[] = [
 /** These say so on the error stream, where others only complain about something else. */
 const SAYS_NO_MATCH = /^(?:where|reg)\b/i;
 
+/** PowerShell's own commands behind a program: they only pass on what it prints, and the code stays the program's. */
+const PASSES_ON =
+  /^(?:(?:select|sort|measure|where|foreach|group|format|out)-\w+|select|sort|measure|where|foreach|group|f[tl]|%|\?)(?= |$)/i;
+
+/** A line that tells more than a count of 0, as `find /c` and `Measure-Object` print it. */
+const FINDING = /^(?!\w+ +: *0?\s*$)(?!\s*0\s*$).*\S/m;
+
 /** Answers 1 when there is a difference. */
 const COMPARES = /^git(?:\.exe)?(?: -c \S+| -\S+)* diff .*--(?:quiet|exit-code|no-index)\b/i;
 
@@ -103,8 +110,8 @@ function successOf(
   end: Required<Pick<CommandEnd, 'command' | 'stdout' | 'stderr'>>,
 ): Pick<CommandVerdict, 'kind' | 'note'> | undefined {
   const { commands, isWholeLine, isConditional } = lastPipelineOf(end.command);
-  const last = commands.at(-1) ?? '';
-  const hasPrinted = end.stdout.trim() !== '';
+  const last = commands.findLast(command => !PASSES_ON.test(command)) ?? '';
+  const hasPrinted = FINDING.test(end.stdout);
   const hasComplained = end.stderr.trim() !== '';
   // What stands before it may have failed in its place.
   if (isConditional && (hasPrinted || hasComplained)) return undefined;

@@ -39,6 +39,14 @@ describe('judgeCommandResult', () => {
     expect(judge('echo log:; findstr failing log.txt')).toBe('empty');
   });
 
+  it('takes a count of 0 for no match, and the code for that of the last program', () => {
+    const judge = (command: string, stdout = '') => judgeCommandResult({ exitCode: 1, command, stdout }).kind;
+    expect(judge('tasklist | find /c "node"', '0\r\n')).toBe('empty');
+    expect(judge('git grep TODO | Select-Object -First 5')).toBe('empty');
+    expect(judge('rg x | measure', '\r\nCount    : 0\r\nAverage  : \r\n\r\n')).toBe('empty');
+    expect(judge('npm test | Select-String passing')).toBe('error');
+  });
+
   it('names the exception under a traceback and explains it', () => {
     const stderr = [
       'Traceback (most recent call last):',
