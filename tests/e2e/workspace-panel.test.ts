@@ -1,4 +1,5 @@
 // The workspace panel in the whole program: what the agent does shows up in its slots, and the agent reaches its browser.
+import { writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -72,6 +73,12 @@ it('shows files, changes and output of the agent, and the desktop', async () => 
   await runStepOn(page, 'write', { file_path: 'other.txt', content: 'five' });
   await page.locator('#editorFileName', { hasText: 'other.txt' }).waitFor();
   expect(await page.textContent('#slotDiffPanel')).toBe('');
+
+  writeFileSync(join(program.home, 'windows.txt'), 'one\r\ntwo\r\nthree');
+  await runStepOn(page, 'read', { file_path: 'windows.txt' });
+  await page.locator('.run[data-state=done]', { hasText: 'windows.txt' }).waitFor();
+  await runStepOn(page, 'edit', { file_path: 'windows.txt', old_string: 'two\nthree', new_string: 'two\n3' });
+  await page.locator('#slotDiffPanel').getByText('+ L3 3').waitFor();
 
   await page.getByRole('tab', { name: '终端' }).click();
   await runStepOn(page, 'pwsh', { command: 'echo 你好' });

@@ -42,7 +42,8 @@ async function showFile(step: FinishedStep): Promise<void> {
   const { type, params } = step;
   const path = pathOf(step);
   const bytes = await desktop.previewReadFile(path);
-  const text = new TextDecoder().decode(bytes);
+  // The step has line feeds alone, whatever the file has.
+  const text = new TextDecoder().decode(bytes).replaceAll('\r\n', '\n');
   const name = path.split(/[\\/]/).at(-1)!;
   const extension = /\.[^.]+$/.exec(name)?.[0] ?? '';
   slots().get('files').addFile({ name, path, size: bytes.length, type: extension });
