@@ -17,6 +17,7 @@ interface LateModules {
   'own-windows/local-media': typeof import('../modules/main/own-windows/local-media');
   'own-windows/main-window/content-security': typeof import('../modules/main/own-windows/main-window/content-security');
   'processes/env-path-guard': typeof import('../modules/main/processes/env-path-guard');
+  'processes/left-running': typeof import('../modules/main/processes/left-running');
   'processes/py_bridge': typeof import('../modules/main/processes/py_bridge');
 }
 

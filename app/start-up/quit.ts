@@ -70,6 +70,8 @@ const TIDYING = [
   () => load('brain/brain-alive').stop(),
   () => load('brain/brain-watch').stop(),
   () => globalShortcut.unregisterAll(),
+  // An update replaces the program's own file, which would be in use.
+  () => isInstallingUpdate() || load('processes/left-running').handOutputsOver(),
   () => closeFloatingWindows(floatingWindowsRef),
   () => {
     if (isLive(overlayRef.window)) overlayRef.window.close();

@@ -130,3 +130,10 @@ it('does not wait after a signal', async () => {
   const [, script = ''] = /^-NoProfile -EncodedCommand (.*)/.exec(asked()) ?? [];
   expect(Buffer.from(script, 'base64').toString('utf16le')).toMatch(/^Get-Process (?!.*Start-Sleep)/);
 });
+
+it('leaves what goes on without the program somebody who reads its output', () => {
+  const leftRunning = load(join(module, '..', '..', 'modules', 'main', 'processes', 'left-running.js'));
+  const handOver = vi.spyOn(leftRunning, 'handOutputsOver').mockReturnValue(undefined);
+  electron.emit('will-quit');
+  expect(handOver).toHaveBeenCalledOnce();
+});
