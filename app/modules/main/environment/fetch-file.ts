@@ -12,6 +12,7 @@ import {
   partOf,
   placePart,
   recordedTotal,
+  removeDownload,
   resumePoint,
 } from './download-record';
 
@@ -23,6 +24,8 @@ export interface FetchOptions {
   onRequest?(request: ClientRequest): void;
   /** Hears how much of the file is there. The total is 0 while nobody has told it. */
   onBytes?(done: number, total: number): void;
+  /** Judges what has come, before it takes the place of half a download from elsewhere. A wrong file is deleted. */
+  isRight?(file: string): Promise<boolean>;
 }
 
 export type Fetched =
@@ -34,6 +37,7 @@ export type Fetched =
 export const CANNOT_RESUME = '源不支持断点续传(返回200,半截未覆盖)';
 export const NO_ANSWER = '连接超时(60秒无响应头)';
 export const STALLED = '下载停滞(60秒无新数据)';
+export const WRONG_FILE = '文件校验未通过';
 export const NO_CONNECTION = '请求失败(网络错误)';
 
 const SILENCE_MS = 60_000;
@@ -117,6 +121,10 @@ export async function fetchFile(url: string, file: string, options: FetchOptions
       await flush(target);
     } finally {
       await target.close();
+    }
+    if (options.isRight && !(await options.isRight(part).catch(() => false))) {
+      await removeDownload(part);
+      fail(WRONG_FILE);
     }
     await placePart(part, file);
     return { ok: true };

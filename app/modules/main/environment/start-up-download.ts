@@ -14,7 +14,15 @@ import {
   removeDownload,
   resumePoint,
 } from './download-record';
-import { CANNOT_RESUME, fetchFile, NO_ANSWER, NO_CONNECTION, STALLED } from './fetch-file';
+import {
+  CANNOT_RESUME,
+  type FetchOptions,
+  fetchFile,
+  NO_ANSWER,
+  NO_CONNECTION,
+  STALLED,
+  WRONG_FILE,
+} from './fetch-file';
 
 export type DownloadResult =
   | { ok: true }
@@ -49,8 +57,9 @@ export async function _downloadOne(
   url: string,
   destPath: string,
   onProgress?: (percent: number) => void,
+  isRight?: FetchOptions['isRight'],
 ): Promise<DownloadResult> {
-  const fetch = () => fetchFile(url, destPath, { onBytes: percentReporter(onProgress) });
+  const fetch = () => fetchFile(url, destPath, { onBytes: percentReporter(onProgress), isRight });
   const first = await fetch();
   if (!first.ok || !first.wasWhole) return first;
   // Nobody vouches for a file that an earlier start has left whole but unused.
@@ -89,12 +98,11 @@ async function tryOnce(
   } catch (error) {
     return { ok: false, reason: messageOf(error), isFinal: true };
   }
-  const result = await _downloadOne(url, destPath, onProgress);
-  if (!result.ok) return { ...result, isFinal: result.reason === NO_ANSWER };
-  const isRight = async () => (await fitsChecksum(destPath, url, published)) ?? (await isSound(destPath));
-  if (await isRight().catch(() => false)) return result;
-  await removeDownload(destPath);
-  return { ok: false, reason: '文件校验未通过', isFinal: !goesOn };
+  const isRight = async (file: string) => (await fitsChecksum(file, url, published)) ?? (await isSound(file));
+  const result = await _downloadOne(url, destPath, onProgress, isRight);
+  if (result.ok) return result;
+  const { reason } = result;
+  return { ...result, isFinal: reason === NO_ANSWER || (reason === WRONG_FILE && !goesOn) };
 }
 
 /** `isSound` judges what has no checksum. */

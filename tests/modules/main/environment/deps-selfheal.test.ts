@@ -133,6 +133,19 @@ it('passes sources that lie, break off or have another build, and goes on with t
   ).toHaveLength(5);
 });
 
+it('keeps half a download when another source has only something wrong', async () => {
+  const half = { body: files[PYTHON_ZIP]!, cutAt: 1.2 * 1024 * 1024 };
+  Object.assign(server.files, {
+    [`files.velquor.example/${PYTHON_ZIP}`]: half,
+    [PYTHON_TAR]: Buffer.from('<html>Too many requests</html>'),
+  });
+  expect(await heal.installOneDep('python')).toMatchObject({ ok: false });
+  server.requests.length = 0;
+  Object.assign(server.files, files, { [`files.velquor.example/${PYTHON_ZIP}`]: files[PYTHON_ZIP] });
+  expect(await heal.installOneDep('python')).toEqual({ ok: true, already: false });
+  expect(asked()).toEqual(['files.velquor.example from']);
+});
+
 it('installs nothing whose content is damaged or that nobody has signed', async () => {
   const damaged = Buffer.from(files[FFMPEG]!);
   damaged[damaged.length / 2]! ^= 1;
