@@ -20,7 +20,7 @@ import { endEngine } from './comfyui-stop';
 import { inMegabytes, speedText } from './download-line';
 import { endIfCancelled, fetchInstaller } from './fetch-installer';
 import type { ModelShared } from './model-shared';
-import { placeEngine } from './place-engine';
+import { findEngine, placeEngine } from './place-engine';
 
 type Shared = Pick<
   ModelShared,
@@ -157,15 +157,16 @@ async function expand(install: Install): Promise<void> {
     await clear();
     attempt(() => mkdirSync(unpacked, { recursive: true }));
     await unpack(install, unpacked);
+    const engine = await findEngine(unpacked).catch(error => giveUp(install, messageOf(error)));
     if (isInstalledIn(dir)) {
       tell('[停止] 正在停止已安装的 ComfyUI，以便更新...');
       await endEngine();
       await sleep(RELEASE_MS);
     }
-    const moved = await placeEngine(unpacked, dir).catch(error =>
+    const moved = await placeEngine(engine, dir).catch(error =>
       giveUp(install, `文件未能放到 ${dir}（可能被其他程序占用）: ${messageOf(error)}`),
     );
-    if (moved > 0) tell(`[解压] 已修复包装目录（移出 ${moved} 项）`);
+    if (engine !== unpacked) tell(`[解压] 已修复包装目录（移出 ${moved} 项）`);
   } finally {
     await clear();
   }

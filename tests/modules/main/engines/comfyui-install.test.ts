@@ -128,6 +128,15 @@ it('puts a new build over an older one and leaves what the user has in there', a
   expect(readdirSync(dir).sort()).toEqual(['ComfyUI', 'python_embeded', 'weights']);
 });
 
+it('puts nothing in place that doesn’t run', async () => {
+  useSevenZip(
+    `${SEVEN_ZIP}; echo damaged >"$(echo "$3" | cut -c3-)/ComfyUI_windows_portable/python_embeded/python.exe"`,
+  );
+  expect(await install()).toBe('解压失败');
+  expect(lines.at(-1)).toMatch(/^\[ERROR\] 解压失败: ComfyUI 自带的 Python 无法运行/);
+  expect(readdirSync(dir)).toEqual([]);
+});
+
 it('is no success when nothing of it is in place afterwards', async () => {
   useSevenZip('true');
   expect(await install()).toBe('解压失败');
