@@ -36,7 +36,7 @@ const listed = async () => {
 beforeEach(async () => {
   sandbox = mkdtempSync(join(tmpdir(), 'clues-'));
   file = join(sandbox, 'clues.md');
-  app.setPath('documents', join(sandbox, 'documents'));
+  app.setPath('documents', mkdtempSync(join(tmpdir(), 'documents-')));
   setVideoOutBase(sandbox);
   await request('wechat-clue-set-dir', '');
 });
@@ -136,7 +136,7 @@ describe('clues of earlier versions', () => {
   });
 
   it('are copied from the documents once', async () => {
-    const folder = join(sandbox, 'documents', '评论员线索');
+    const folder = join(app.getPath('documents'), '评论员线索');
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, 'clues.md'), clueMdEntry('a', 'b', 'c'));
     expect(await listed()).toHaveLength(1);

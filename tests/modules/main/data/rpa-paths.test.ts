@@ -23,6 +23,7 @@ beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), 'paths-'));
   folder = mkdtempSync(join(tmpdir(), 'chosen-'));
   app.setPath('userData', userData);
+  mkdirSync(join(userData, 'documents'));
   app.setPath('documents', join(userData, 'documents'));
   writeFileSync(config(), JSON.stringify({ other: 1 }));
   paths.setVideoOutBase('');
