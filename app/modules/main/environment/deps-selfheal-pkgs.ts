@@ -30,6 +30,7 @@ const BETWEEN_CHECKS_MS = 2500;
 
 /** Loaded when it is asked for: most starts find everything marked. */
 const hyperframes = () => require('./hyperframes-setup') as typeof import('./hyperframes-setup');
+const download = () => require('./start-up-download') as typeof import('./start-up-download');
 
 function pythonPackages(group: keyof typeof components.packages): Pick<Step, 'check' | 'install'> {
   const packages = components.packages[group];
@@ -81,6 +82,7 @@ export async function selfHealPackDeps({
 }: SelfHealOptions): Promise<boolean> {
   const depsDir = getDepsDir();
   let hasInstalled = false;
+  let isStalled: boolean | undefined;
   for (const step of STEPS) {
     const { id, name, range } = step;
     const [start, end] = range;
@@ -89,8 +91,10 @@ export async function selfHealPackDeps({
       continue;
     }
     const tell = (text: string) => splashSend(text, 'info', start, id);
-    if (!isNetworkStalled()) tell(`正在安装必要依赖（${name}）…`);
-    const failure = isNetworkStalled() ? `安装失败：${NO_NETWORK}` : await install(step, tell, log);
+    if (!isStalled) tell(`正在安装必要依赖（${name}）…`);
+    // Package managers would wait for a quarter of an hour.
+    isStalled ??= isNetworkStalled() || (await download().leadsNowhere(`${NPM_MIRROR}/-/ping`));
+    const failure = isStalled ? `安装失败：${NO_NETWORK}` : await install(step, tell, log);
     if (failure) {
       splashSend(`${name} 安装失败（可进环境面板重试）`, 'err', end, id);
       log('警告', '自愈', `${name} ${failure}`);

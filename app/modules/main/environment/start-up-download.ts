@@ -1,6 +1,7 @@
 // Downloads behind the splash, where no page shows progress or cancels: from the first of several sources that gives
 // the right file. The model library's downloads follow rules of their own (engines/download).
 import { appendFileSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
@@ -143,6 +144,14 @@ export async function _downloadWithResume(
 const isStalledNetwork = (reasons: string[]) =>
   reasons.every(reason => [NO_ANSWER, STALLED, NO_CONNECTION].includes(reason)) &&
   reasons.some(reason => reason !== NO_CONNECTION);
+
+/** Whether the network takes connections and never answers. */
+export async function leadsNowhere(url: string): Promise<boolean> {
+  const file = join(tmpdir(), `vqr-answer-${process.pid}`);
+  const answer = await fetchFile(url, file);
+  await removeDownload(file);
+  return !answer.ok && [NO_ANSWER, STALLED].includes(answer.reason);
+}
 
 function logFailure(destPath: string, url: string, reason: string, before: number, failures: number): void {
   const time = new Date().toISOString().slice(5, 19);

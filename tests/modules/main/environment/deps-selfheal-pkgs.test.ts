@@ -1,11 +1,14 @@
 import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { setImmediate } from 'node:timers/promises';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { getDepsDir } from '../../../../app/modules/main/environment/deps-selfheal';
 import { selfHealPackDeps } from '../../../../app/modules/main/environment/deps-selfheal-pkgs';
 import { NPM_DEPS } from '../../../../app/modules/main/processes/env-py';
 import packageManifest from '../../../../package.json' with { type: 'json' };
+import { serveFiles } from '../../../file-server';
 import { onLinux } from '../../../on-linux';
 import { skipPauses } from '../../../time-limit';
 
@@ -69,6 +72,28 @@ esac`;
     expect(readdirSync(deps).sort()).toEqual(['hyperframes.done', 'python', 'video_pip.done']);
   },
 );
+
+onLinux('leaves all packages alone where the network takes connections and never answers', async () => {
+  const server = await serveFiles({ ping: 'silence' });
+  onTestFinished(() => server.close());
+  createRequire(join(import.meta.dirname, '..', '..', '..', '..', 'dist', 'app', 'main.js'))(
+    './settings.js',
+  ).NPM_MIRROR = server.url;
+  writeFileSync(join(deps, 'python', 'python.exe'), '#!/bin/sh\n[ "$1" = -c ] || touch "$0.ran"\nexit 1', {
+    mode: 0o755,
+  });
+  mark('npm', 'hyperframes');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const healing = heal();
+  while (server.requests.length === 0) await setImmediate();
+  vi.advanceTimersByTime(60_000);
+  expect(await healing).toBe(false);
+  expect(log).toHaveLength(3);
+  expect(log.join()).toMatch(/网络没有响应.*网络没有响应.*网络没有响应/);
+  expect(server.requests).toEqual(['/-/ping']);
+  expect(readdirSync(join(deps, 'python'))).toEqual(['python.exe']);
+});
 
 it('asks npm only for packages that the program has anyway', () => {
   expect(Object.keys(packageManifest.dependencies)).toEqual(expect.arrayContaining(NPM_DEPS));
