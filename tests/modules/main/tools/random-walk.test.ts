@@ -49,6 +49,7 @@ const open = (desktop: Desktop, title: string) => {
   return window;
 };
 
+const MOST_CLOSED = 5;
 const closed: string[] = [];
 const CHANGES: ((desktop: Desktop, window: DesktopWindow) => void)[] = [
   change.maximize,
@@ -58,6 +59,7 @@ const CHANGES: ((desktop: Desktop, window: DesktopWindow) => void)[] = [
   change.bringUp,
   (desktop, window) => change.move(desktop, window, somewhere()),
   (desktop, window) => {
+    if (closed.length === MOST_CLOSED) return;
     closed.push(window.title);
     change.close(desktop, window);
   },
