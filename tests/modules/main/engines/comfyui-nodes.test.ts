@@ -1,10 +1,13 @@
 // Linux only: a script takes the place of the engine's Python.
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { setImmediate } from 'node:timers/promises';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { ensureComfyUINodes } from '../../../../app/modules/main/engines/splash-launcher';
 import { COMFYUI_NODE_PACKS } from '../../../../app/settings';
+import { serveFiles } from '../../../file-server';
 import { layComfyUI } from '../../../local-engines';
 import { putPrograms } from '../../../programs';
 import { makeRepository } from '../../../project';
@@ -48,6 +51,29 @@ it('fetches what is missing or broken, and nothing again', async () => {
   rmSync(pack(GGUF, '.git'), { recursive: true });
   await ensure();
   expect(log.filter(line => line.startsWith('自动安装'))).toEqual([`自动安装自定义节点: ${HELPERS}`]);
+});
+
+it('waits behind the splash neither for git nor for pip where the network never answers', async () => {
+  const server = await serveFiles({ ping: 'silence' });
+  onTestFinished(() => server.close());
+  createRequire(join(import.meta.dirname, '..', '..', '..', '..', 'dist', 'app', 'main.js'))(
+    './settings.js',
+  ).NPM_MIRROR = server.url;
+  rmSync(pack(VIDEO), { recursive: true });
+  writeFileSync(pack(GGUF, 'requirements.txt'), 'gguf');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ensuring = ensureComfyUINodes(
+    dir,
+    () => {},
+    (_level, _tag, message) => log.push(message),
+    true,
+  );
+  while (server.requests.length === 0) await setImmediate();
+  vi.advanceTimersByTime(60_000);
+  await ensuring;
+  expect(log).toEqual([GGUF, VIDEO].map(name => `网络没有响应，下次启动再安装节点: ${name}`));
+  expect([asked(), server.requests]).toEqual([[], ['/-/ping']]);
 });
 
 it('installs packages one by one until all are there, but never another PyTorch', async () => {
