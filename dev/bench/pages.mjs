@@ -68,10 +68,18 @@ async function stepsOfLongRecording(page, steps) {
   })()`);
 }
 
+/** The view alone, without the program and the service behind it. */
+const withoutDesktop = {
+  name: 'without-desktop',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /front-end.desktop\.ts$/ }, () => ({ contents: 'export const desktop = {};' })),
+};
+
 async function longResult(page, lines) {
   const { outputFiles } = await build({
     entryPoints: [pathOf('standin/cloud/front-end/result-view.ts')],
     ...{ bundle: true, write: false, format: 'iife', globalName: 'view' },
+    plugins: [withoutDesktop],
   });
   await page.goto('about:blank');
   for (const name of ['vqr-theme', 'chat']) {
