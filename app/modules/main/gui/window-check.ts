@@ -1,5 +1,6 @@
 // Whether keys and mouse reach the window that is meant. It is asked right before they are used: Windows may refuse to
 // bring a window to the front, and another one can come up at any time.
+import { _getCursorPos } from './cursor';
 import { measureForeground, type SeenWindow, windowsUnder, windowUnder } from './measure-window';
 import { overlapOf, type Rectangle } from './rectangle';
 import { mapForPhysPoint } from './screen-map';
@@ -24,18 +25,22 @@ const getsKeys = (window: ModelWindow, front: SeenWindow) =>
 
 export const isInFront = async (window: ModelWindow) => getsKeys(window, await measureForeground());
 
-/** Fails unless keys go to the window or to a dialog of its own. Where no window is meant, any will do. */
+/**
+ * Fails unless keys go to the window or to a dialog of its own, and answers which of them gets them. Where no window is
+ * meant, any will do.
+ */
 export const checkKeyboard = async (window: ModelWindow | null) => window && checkFront(window, getsKeys);
 
 /** Fails unless keys go to the window itself. */
 export const checkInput = (window: ModelWindow) => checkFront(window, isPartOf);
 
-async function checkFront(window: ModelWindow, isReached: typeof isPartOf): Promise<void> {
+async function checkFront(window: ModelWindow, isReached: typeof isPartOf): Promise<SeenWindow> {
   const front = await measureForeground();
   if (!isReached(window, front)) {
     throw await outOfReach(window, `现在前台是${nameOf(front)}，不是「${window.title}」`, front);
   }
   refuseBlocked(front);
+  return front;
 }
 
 export async function liesAt(window: ModelWindow, { x, y }: Point): Promise<boolean> {
@@ -52,6 +57,13 @@ export async function checkPoint(window: ModelWindow | null, x: number, y: numbe
   const place = `(${Math.round(x)},${Math.round(y)})`;
   if (!seen || !isInside(window.rect, x, y)) throw failure(`${place} ${elsewhere(window)}`);
   throw await outOfReach(window, `${place} 处是${nameOf(seen)}，不是「${window.title}」`, seen);
+}
+
+/** The wheel turns what lies under the pointer, wherever that was sent: it may not have moved, or moved on. */
+export async function checkWheel(window: ModelWindow | null): Promise<void> {
+  if (!window) return;
+  const { x, y } = _getCursorPos();
+  await checkPoint(window, x, y);
 }
 
 const isInside = (rect: Rectangle, x: number, y: number) =>

@@ -30,7 +30,10 @@ export async function checkPlace(
 /** The same for keys. */
 export async function checkKeys(step: Step, found: FoundWindow | null): Promise<void> {
   const window = found?.window ?? identify(step);
-  if (window) return checkInput(window);
+  if (window) {
+    await checkInput(window);
+    return;
+  }
   // The window that shows a menu keeps the keyboard.
   if (titleOf(step)) throw isGone(step);
   await leaveOwnWindow();

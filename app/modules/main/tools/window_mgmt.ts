@@ -6,6 +6,7 @@ import {
   findWindow,
   forceToFront,
   foregroundWindow,
+  isForeground,
   listProcesses,
   moveWindow,
   showWindow,
@@ -129,8 +130,9 @@ function state(params: Params) {
 
 async function focus({ hwnd, title }: FoundWindow) {
   const success = wakeWindow({ hwnd }) || (await forceToFront(hwnd));
-  const { title: front } = foregroundWindow();
-  const verified = front && title ? front.includes(title) || title.includes(front) : null;
+  const foreground = foregroundWindow();
+  const { title: front } = foreground;
+  const verified = isForeground({ hwnd, title }, foreground);
   return {
     success,
     result: success ? '窗口已带到前台' : '激活失败（窗口可能已关闭）',

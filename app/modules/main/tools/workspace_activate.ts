@@ -1,7 +1,7 @@
 // The tool that brings a window to the front and looks whether it got there.
 import type { ParametersOf } from '../../../common/tool-types';
 import { refusal } from '../gui/refusal';
-import { type Foreground, foregroundWindow } from '../gui/window-actions';
+import { foregroundWindow, isForeground } from '../gui/window-actions';
 import { listWindows, type ModelWindow, resolveTargetWindow, toModelWindow } from '../gui/window-target';
 import { wakeWindow } from '../gui/window-wake';
 import { defineTool } from './tool-sdk';
@@ -48,7 +48,7 @@ export default defineTool({
     const { hwnd, title, pid } = wanted;
     const success = wakeWindow(hwnd ? { hwnd } : { pid, title });
     const front = foregroundWindow(FOREGROUND_MS);
-    const verified = isInFront(wanted, front);
+    const verified = isForeground(wanted, front);
     const window = find(wanted);
     return {
       success,
@@ -87,13 +87,6 @@ function identify(params: ParametersOf<typeof parameters>): Wanted | ReturnType<
 function describe({ hwnd, title, pid }: Wanted): string {
   if (hwnd) return `hwnd=${hwnd} title="${title}"`;
   return pid ? `pid=${pid}` : `title="${title}"`;
-}
-
-/** Null when there is nothing to go by. */
-function isInFront({ hwnd, title }: Wanted, front: Foreground): boolean | null {
-  if (hwnd && front.handles.length > 0 && !front.handles.includes(hwnd)) return false;
-  if (front.title && title) return front.title.includes(title) || title.includes(front.title);
-  return hwnd && front.handles.length > 0 ? true : null;
 }
 
 function find({ hwnd, title, pid }: Wanted): ModelWindow | null {

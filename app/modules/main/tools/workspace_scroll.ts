@@ -5,7 +5,7 @@ import { middleOfScreen } from '../gui/middle-of-screen';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
 import type { Point } from '../gui/system-calls';
-import { checkPoint, liesAt } from '../gui/window-check';
+import { checkWheel, liesAt } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
 import type { ModelWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
@@ -45,7 +45,7 @@ export default defineTool({
         pointer,
       ),
       async action() {
-        await checkPoint(window, pointer.x, pointer.y);
+        await checkWheel(window);
         await humanizedScroll(delta, { ctx });
       },
     });

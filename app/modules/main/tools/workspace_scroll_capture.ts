@@ -6,7 +6,7 @@ import type { ParametersOf, ToolResult } from '../../../common/tool-types';
 import { between, centreOf } from '../gui/display-picture';
 import { PLACE_PROPERTIES, type Rectangle } from '../gui/rectangle';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
-import { checkPoint } from '../gui/window-check';
+import { checkWheel } from '../gui/window-check';
 import { prepareWindow } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 import screenshotTool from './workspace_screenshot';
@@ -83,7 +83,7 @@ export default defineTool({
         ctx?.progress?.({ tool: 'workspace_scroll_capture', phase: 'progress', step: pass, total: count }),
       );
       if (pass === count) break;
-      await checkPoint(window, x, y);
+      await checkWheel(window);
       await humanizedScroll(direction === 'up' ? amount : -amount, { ctx });
       await sleep(SETTLE_MS);
     }

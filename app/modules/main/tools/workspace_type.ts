@@ -50,9 +50,8 @@ export default defineTool({
   async run({ text, ...target }, ctx) {
     const preparation = await prepareWindow(target);
     const { window } = preparation;
-    await checkKeyboard(window);
     // The window itself or a dialog of its own. Without a named one, whatever is in front now is meant until the end.
-    const front = await windowInFront();
+    const front = (await checkKeyboard(window)) ?? (await windowInFront());
     const wanted = window && front?.owners.includes(window.hwnd) ? window.hwnd : front?.hwnd;
     const readBoxes = async () => (text && front ? contentsOf(front.hwnd) : undefined);
     const before = await readBoxes();

@@ -107,6 +107,8 @@ it('brings a window up and looks whether Windows did it', async () => {
     result: '激活失败（窗口可能已关闭）',
     effect_verified: false,
   });
+  answer('Mine');
+  expect(await windowTool.run({ action: 'focus', hwnd: '9' })).toMatchObject({ effect_verified: false });
   vi.unstubAllEnvs();
 });
 

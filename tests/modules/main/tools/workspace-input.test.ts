@@ -203,6 +203,18 @@ describe('the wheel', () => {
     await scrollTool.run({ hwnd: '2', amount: 1 });
     expect(done()).toMatchObject([{ type: 'move' }, { type: 'wheel', hwnd: 2 }]);
   });
+
+  it('turns nothing when the pointer does not get there', async () => {
+    changeDesktop(desktop => {
+      desktop.cursor = { x: 9, y: 9 };
+    });
+    vi.spyOn(host, 'isRunning').mockReturnValue(true);
+    vi.spyOn(host, 'click').mockResolvedValue(false);
+    const result = await scrollTool.run({ hwnd: '2' });
+    vi.restoreAllMocks();
+    expect(result).toMatchObject({ success: false });
+    expect(done()).toEqual([]);
+  });
 });
 
 it('what wheel and keys do is looked for where they do it', async () => {

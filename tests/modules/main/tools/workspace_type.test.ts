@@ -3,15 +3,18 @@ import { clipboard } from 'electron';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { buildHint, readbackAndCompare, SENTINEL } from '../../../../app/modules/main/gui/clipboard-readback';
 import { clear, get, store } from '../../../../app/modules/main/gui/element-cache';
+import * as measure from '../../../../app/modules/main/gui/measure-window';
 import * as inject from '../../../../app/modules/main/gui/workspace_text_inject';
 import typeTool, { _injectKeys } from '../../../../app/modules/main/tools/workspace_type';
 import {
   type Control,
+  changeDesktop,
   type DesktopWindow,
   ordinaryDesktop,
   readDesktop,
   setDesktop,
 } from '../../../../standin/desktop/state';
+import { bringUp, findByHandle } from '../../../../standin/desktop/windows';
 import { passShortWaits } from '../../../quick-waits';
 
 beforeEach(() => {
@@ -105,6 +108,21 @@ it('presses no keys once another window is in front, which fails where it took a
     ...{ success: true, effect_verified: null, effect_skipped: 'window-lost' },
   });
   expect(keys()).toEqual([]);
+});
+
+it('means the window that was named, also when another one comes up just before the typing', async () => {
+  setDesktop({ windows: [withCanvas({}), withCanvas({ hwnd: 7, title: 'Chat' })] });
+  const { measureForeground } = measure;
+  let looks = 0;
+  vi.spyOn(measure, 'measureForeground').mockImplementation(async () => {
+    const front = await measureForeground();
+    if (++looks === 2) changeDesktop(desktop => bringUp(desktop, findByHandle(desktop, 7)!));
+    return front;
+  });
+  expect(await typeTool.run({ text: 'one', windowTitle: '记事本' })).toMatchObject({
+    success: false,
+    summary: expect.stringContaining('已输入 0 字'),
+  });
 });
 
 it('takes no old text for the new one', async () => {

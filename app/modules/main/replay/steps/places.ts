@@ -1,7 +1,7 @@
 // Where a step's point lies now, and how its anchor is searched for while the window is scrolled.
 import type { Region, WindowRect } from '../../../../common/recorded-script';
 import { humanizedScroll, physicalClick } from '../../gui/rpa_click';
-import { checkPoint } from '../../gui/window-check';
+import { checkWheel } from '../../gui/window-check';
 import { _getLastAnchorDiag, type AnchorMatch, type Point } from '../anchor';
 import type { Anchor, Run, Step } from '../records';
 import { _replayDebugLog, isNumber, isPositive, short } from '../shared';
@@ -71,7 +71,7 @@ export async function pointAtWindow(
   const [x, y] = [Math.round((left + right) / 2), Math.round((top + bottom) / 2)];
   await physicalClick(x, y, 'move');
   await run.pause(HOVER_MS);
-  await checkPoint(window, x, y);
+  await checkWheel(window);
 }
 
 export const upTo50 = (value: unknown, usual: number) =>

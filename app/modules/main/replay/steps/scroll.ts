@@ -1,5 +1,6 @@
 // The step that turns the wheel over its window.
 import { sleep } from '../../../../common/sleep';
+import { _getCursorPos } from '../../gui/cursor';
 import { humanizedScroll, physicalClick } from '../../gui/rpa_click';
 import { checkPlace } from '../reach';
 import type { StepKindHandler } from '../records';
@@ -17,7 +18,7 @@ export const scroll: StepKindHandler = async (step, run) => {
   // Without a place the wheel turns wherever the pointer is.
   await physicalClick(x, y, 'move');
   await sleep(SETTLE_MS);
-  await checkPlace(step, window, { x, y });
+  await checkPlace(step, window, _getCursorPos());
   await humanizedScroll(step.scrollDir === 'up' ? 1 : -1, {
     times: isPositive(scrollFindMax) ? scrollFindMax : isNumber(scrollAmount) ? scrollAmount : 1,
     amtMin: isPositive(scrollAmtMin) ? scrollAmtMin : 1,
