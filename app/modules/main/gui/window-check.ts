@@ -66,6 +66,22 @@ export async function checkWheel(window: ModelWindow | null): Promise<void> {
   await checkPoint(window, x, y);
 }
 
+/** Whether the window got all of a scroll: another one may have come up meanwhile, or somebody moved the mouse. */
+export async function checkScrolled(window: ModelWindow | null): Promise<void> {
+  if (!window || (await liesAt(window, _getCursorPos()))) return;
+  throw new Error(
+    `滚动中断：指针下面已经不是「${window.title}」，后面的滚动可能落在了别的窗口上。先看两边各滚到了哪里，再继续。`,
+  );
+}
+
+/** Whether the window still had the keyboard after a paste, which may take a second to get there. */
+export async function checkPasted(window: ModelWindow | null): Promise<void> {
+  if (!window || (await isInFront(window))) return;
+  throw new Error(
+    `粘贴时最前面的窗口换了，文字可能没有进「${window.title}」。先看它实际在哪里，再补上缺的部分。`,
+  );
+}
+
 const isInside = (rect: Rectangle, x: number, y: number) =>
   overlapOf(rect, { x, y, width: 1, height: 1 }) !== undefined;
 

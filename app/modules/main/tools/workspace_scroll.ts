@@ -5,7 +5,7 @@ import { middleOfScreen } from '../gui/middle-of-screen';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
 import type { Point } from '../gui/system-calls';
-import { checkWheel, liesAt } from '../gui/window-check';
+import { checkScrolled, checkWheel, liesAt } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
 import type { ModelWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
@@ -47,6 +47,7 @@ export default defineTool({
       async action() {
         await checkWheel(window);
         await humanizedScroll(delta, { ctx });
+        await checkScrolled(window);
       },
     });
     const receipt = receiptOf(verification, '滚动');

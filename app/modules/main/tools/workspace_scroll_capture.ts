@@ -6,7 +6,7 @@ import type { ParametersOf, ToolResult } from '../../../common/tool-types';
 import { between, centreOf } from '../gui/display-picture';
 import { PLACE_PROPERTIES, type Rectangle } from '../gui/rectangle';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
-import { checkWheel } from '../gui/window-check';
+import { checkScrolled, checkWheel } from '../gui/window-check';
 import { prepareWindow } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 import screenshotTool from './workspace_screenshot';
@@ -85,6 +85,7 @@ export default defineTool({
       if (pass === count) break;
       await checkWheel(window);
       await humanizedScroll(direction === 'up' ? amount : -amount, { ctx });
+      await checkScrolled(window);
       await sleep(SETTLE_MS);
     }
     if (shots.length === 0) throw new Error('滚动连拍未拍到任何截图，请确认 region 在屏幕范围内。');

@@ -1,5 +1,6 @@
 // Linux only: there the desktop is simulated.
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import * as inject from '../../../../app/modules/main/gui/workspace_text_inject';
 import type { Step } from '../../../../app/modules/main/replay/records';
 import { type DesktopWindow, readDesktop, setDesktop } from '../../../../standin/desktop/state';
 import { begin, button, chat, done, movedBy, openWindows, replay, SEND, WINDOW } from './scene';
@@ -75,5 +76,18 @@ describe('nothing happens, and the replay ends,', () => {
       ]);
       expect(readDesktop().events.filter(({ type }) => !['window', 'move'].includes(type))).toEqual([]);
     }
+  });
+});
+
+it('a text that is pasted while another window comes up is no success', async () => {
+  openWindows(chat(), other());
+  const paste = vi
+    .spyOn(inject, 'injectText')
+    .mockImplementation(() => setDesktop({ windows: [other(), chat()], foreground: 8 }));
+  const result = await replay({ ...recorded, action: 'type', text: 'a' });
+  paste.mockRestore();
+  expect(result).toMatchObject({
+    success: false,
+    steps: [{ error: expect.stringContaining('文字可能没有进「聊天」') }],
   });
 });

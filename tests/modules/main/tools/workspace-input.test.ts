@@ -204,6 +204,20 @@ describe('the wheel', () => {
     expect(done()).toMatchObject([{ type: 'move' }, { type: 'wheel', hwnd: 2 }]);
   });
 
+  it('tells when another window got a part of it', async () => {
+    putOwnWindowInFront();
+    const isCancelled = () => {
+      changeDesktop(desktop => {
+        if (desktop.events.some(({ type }) => type === 'wheel')) desktop.cursor = { x: 9, y: 9 };
+      });
+      return false;
+    };
+    expect(await scrollTool.run({ hwnd: '2' }, { isCancelled })).toMatchObject({
+      success: false,
+      summary: expect.stringContaining('滚动中断'),
+    });
+  });
+
   it('turns nothing when the pointer does not get there', async () => {
     changeDesktop(desktop => {
       desktop.cursor = { x: 9, y: 9 };

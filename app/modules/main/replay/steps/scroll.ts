@@ -2,6 +2,7 @@
 import { sleep } from '../../../../common/sleep';
 import { _getCursorPos } from '../../gui/cursor';
 import { humanizedScroll, physicalClick } from '../../gui/rpa_click';
+import { checkScrolled } from '../../gui/window-check';
 import { checkPlace } from '../reach';
 import type { StepKindHandler } from '../records';
 import { isNumber, isPositive } from '../shared';
@@ -27,6 +28,8 @@ export const scroll: StepKindHandler = async (step, run) => {
     gapMax: scrollGapMax ?? undefined,
     ctx: run,
   });
+  // After a cancel the mouse is the user's again.
+  if (!run.isCancelled()) await checkScrolled(window?.window ?? null);
   await sleep(SETTLE_MS);
   return { result: { status: 'ok', absX: x, absY: y, method: 'scroll' } };
 };

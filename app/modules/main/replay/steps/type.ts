@@ -1,6 +1,7 @@
 // The step that enters a text: into its own box, else into whatever has the keyboard.
 import { sleep } from '../../../../common/sleep';
 import { physicalClick } from '../../gui/rpa_click';
+import { checkPasted } from '../../gui/window-check';
 import { injectText } from '../../gui/workspace_text_inject';
 import { checkKeys, checkPlace } from '../reach';
 import type { StepKindHandler } from '../records';
@@ -19,5 +20,6 @@ export const type: StepKindHandler = async (step, run) => {
   }
   await checkKeys(step, window);
   injectText(text);
+  await checkPasted(window?.window ?? null);
   return { result: { status: 'ok', method: 'type' } };
 };
