@@ -51,13 +51,18 @@ function documentFinder(path: string) {
   };
 }
 
-/** Goes by how a process's name begins: programs of several parts give them longer ones. */
+/**
+ * Goes by how the name begins: programs of several parts give their processes longer ones. The short name of a program
+ * file must be the whole one, for some process or other has its letters.
+ */
 function findProgram(app: string): Launched | undefined {
   const name = isAddress(app) ? app : win32.basename(app).replace(PROGRAM, '');
   const probe = name
     .slice(0, PROBE_LENGTH)
     .replace(/[^\w.-]/g, '')
     .toLowerCase();
-  const found = probe && listProcesses([], LOOK_MS).find(other => other.name.toLowerCase().includes(probe));
+  const isWhole = /[\\/]/.test(app) && name.length < PROBE_LENGTH;
+  const isMeant = (other: string) => (isWhole ? other === probe : other.includes(probe));
+  const found = probe && listProcesses([], LOOK_MS).find(other => isMeant(other.name.toLowerCase()));
   return found ? { process: found.name, window: windowTitled(found.name) } : undefined;
 }

@@ -156,6 +156,13 @@ describe('launching', () => {
     });
   });
 
+  it('takes no other process for a program with a short name', async () => {
+    putPrograms({ cmd: 'exit 1' });
+    const result = await launchTool.run({ app: 'D:\\Tools\\pro.exe' });
+    vi.unstubAllEnvs();
+    expect(result).toMatchObject({ launched_process: '', effect_verified: false });
+  });
+
   it('tells what start says of a document that is not there, whatever else has its name', async () => {
     putPrograms({ cmd: 'echo "The system cannot find the file." >&2; exit 1' });
     expect(await launchTool.run({ app: 'D:\\Notes.txt' })).toMatchObject({
