@@ -216,7 +216,12 @@ it('has all conversations again after a restart, and says what was cut off', asy
   await program.ended;
   void program.openAgain();
   page = await program.page('/chat?desktop=1');
-  const cutOff = lastRun('failed').filter({ hasText: 'sleep 4325' });
-  await cutOff.getByText('程序关闭时还没有运行完。', { exact: true }).waitFor();
+  // The end of the program cancels the command, and the page may or may not still hear of it.
+  const cutOff = page.locator('.run', { hasText: 'sleep 4325' });
+  await cutOff
+    .getByText(/^程序关闭时还没有运行完。$|^已取消/)
+    .first()
+    .waitFor();
+  expect(await cutOff.getAttribute('data-state')).toMatch(/^(?:failed|cancelled)$/);
   expect(await page.locator('.conversation').count()).toBe(count);
 });
