@@ -10,7 +10,7 @@ import { joinedLine, lineOfInput } from './programs';
 import { runForEach, runInner, splat } from './run';
 import { type Scope, setVariable } from './scope';
 import { targetsOf, unsure } from './target';
-import { known, NOTHING, SOME_NAME, textOf, UNKNOWN, unknown, type Value } from './value';
+import { known, NOTHING, NUMBER, SOME_NAME, textOf, UNKNOWN, unknown, type Value } from './value';
 
 /** Also take what a pipe brings them. */
 const TAKES_PIPED = /^(?:remove-item|move-item|rename-item|clear-content)$/;
@@ -41,19 +41,21 @@ export function performCmdlet(call: Call, scope: Scope): Value {
   return output ?? UNKNOWN;
 }
 
-export type OwnWork = (given: Bound & { call: Call; scope: Scope }) => Value | undefined;
+type OwnWork = (given: Bound & { call: Call; scope: Scope }) => Value | undefined;
 
 const HERE = known('.');
 
+const pathIn = (values: Bound['values']) => values.get('path') ?? values.get('literalpath');
+
 const passes: OwnWork = ({ call }) => call.piped;
 const goesTo: OwnWork = ({ values, scope }) => {
-  const to = values.get('path') ?? values.get('literalpath');
+  const to = pathIn(values);
   if (to) goTo(to, scope);
   return NOTHING;
 };
 
 /** Where the things lie that a command finds. */
-export function placesOf(path: Value, scope: Scope): Value {
+function placesOf(path: Value, scope: Scope): Value {
   const targets = targetsOf(path, scope);
   return targets.every(({ isKnown }) => isKnown) ? known(...targets.map(target => target.path)) : unknown('');
 }
@@ -89,14 +91,12 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
     return runInner({ line: command ? joinedLine(wordsOf(command)) : lineOfInput(call) }, scope);
   },
   'set-variable'({ values, call, scope }) {
-    const [name = ''] = values.get('name')?.texts ?? [];
-    setVariable(scope, name, values.get('value') ?? call.piped ?? UNKNOWN);
+    setVariable(scope, textOf(values.get('name') ?? NOTHING), values.get('value') ?? call.piped ?? UNKNOWN);
     return NOTHING;
   },
   'set-alias'({ values, scope }) {
-    const [name = ''] = values.get('name')?.texts ?? [];
-    const [alias] = values.get('value')?.texts ?? [];
-    scope.functions[name.toLowerCase()] = { alias, scope };
+    const name = textOf(values.get('name') ?? NOTHING);
+    scope.functions[name.toLowerCase()] = { alias: textOf(values.get('value') ?? NOTHING), scope };
     return NOTHING;
   },
   'join-path': ({ values }) => {
@@ -108,17 +108,17 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
       ? SOME_NAME
       : pathOf([values.get('path') ?? UNKNOWN, known('..')], ''),
   'get-childitem': ({ values, scope }) => {
-    const path = values.get('path') ?? values.get('literalpath') ?? HERE;
+    const path = pathIn(values) ?? HERE;
     if (values.has('name')) return SOME_NAME;
     return placesOf({ ...path, texts: path.texts.map(text => `${text}/*`) }, scope);
   },
   'get-item': ({ values, scope, call }) => {
-    const path = values.get('path') ?? values.get('literalpath') ?? call.piped;
+    const path = pathIn(values) ?? call.piped;
     return path && placesOf(path, scope);
   },
   'get-location': ({ scope: { folders } }) => folders && known(...folders),
   'get-date': () => SOME_NAME,
-  'get-random': () => known('0'),
+  'get-random': () => NUMBER,
   'get-command': ({ values }) => values.get('name'),
   'write-output': ({ values, call }) => values.get('inputobject') ?? call.piped,
   'foreach-object'({ values, call, scope }) {

@@ -71,7 +71,7 @@ export class UnreadableLine extends Error {}
 
 /** Windows starts no longer one. */
 export const LONGEST_LINE = 32_767;
-export const DEEPEST_NESTING = 60;
+const DEEPEST_NESTING = 60;
 
 /** Walks through a line. */
 export interface Reader {
