@@ -1,8 +1,9 @@
 // Notes what a line changes.
 import { win32 } from 'node:path';
+import { ifReadable } from '../if-readable';
 import { type Call, wordsOf } from './call';
 import { type Actions, noActions, type Scope, shellScope } from './scope';
-import { type Shell, UnreadableLine } from './syntax-tree';
+import type { Shell } from './syntax-tree';
 import { isWholeDrive, targetsOf } from './target';
 import { known, type Value } from './value';
 
@@ -66,11 +67,9 @@ function judgeScript(file: string, content: string, scope: Scope): void {
 /** What a text would do, read as a line; nothing where it can't be read. */
 function judgeApart(text: string, shell: Shell, scope: Scope): Actions {
   const actions = noActions();
-  try {
-    scope.line.runLine(text, { ...shellScope(scope, shell), line: { ...scope.line, actions } });
-  } catch (error) {
-    if (!(error instanceof UnreadableLine)) throw error;
-  }
+  ifReadable(() =>
+    scope.line.runLine(text, { ...shellScope(scope, shell), line: { ...scope.line, actions } }),
+  );
   return actions;
 }
 
