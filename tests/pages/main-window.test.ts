@@ -88,8 +88,9 @@ describe('the login', () => {
     isDown = true;
     save(TOKEN);
     const before = readFileSync(file, 'utf8');
+    const warn = vi.spyOn(console, 'warn');
     open();
-    await vi.waitFor(() => expect(probes).toBe(1));
+    await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('保留登录态')));
     window.webContents.reload();
     await loads(2);
     expect(await pageLogin()).toEqual([null, null]);
