@@ -3,7 +3,7 @@
 import type { Word } from './call';
 import { driveOf, goTo } from './go-to';
 import { type Scope, setVariable } from './scope';
-import { known, NOTHING, SOME_NAME, UNKNOWN, unknown, type Value } from './value';
+import { known, NOTHING, ONE_NAME, UNKNOWN, unknown, type Value } from './value';
 
 /** `NAME=value` in front of a program, or alone. */
 export function withoutAssignments(words: readonly Word[], scope: Scope): Word[] {
@@ -53,7 +53,7 @@ export const BUILT_IN: Record<string, BuiltIn | undefined> = {
     return NOTHING;
   },
   pwd: (_, { folders }) => (folders ? known(...folders) : UNKNOWN),
-  date: () => SOME_NAME,
+  date: () => ONE_NAME,
   for: setsVariables,
   read: setsVariables,
   unset: setsVariables,

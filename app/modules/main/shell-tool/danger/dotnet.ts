@@ -2,12 +2,12 @@
 import { tmpdir } from 'node:os';
 import { wordsOf } from './call';
 import { note, remove, write } from './changes';
-import { pathOf } from './evaluate';
+import { nameIn, pathOf } from './evaluate';
 import { joinedLine } from './programs';
 import { readPowerShell } from './read-powershell';
 import { callBlock, runForEach } from './run';
 import type { Scope } from './scope';
-import { known, NUMBER, SOME_NAME, textOf, UNKNOWN, type Value } from './value';
+import { known, NUMBER, ONE_NAME, SOME_NAME, textOf, UNKNOWN, type Value } from './value';
 
 /** Methods of .NET that change files: which of what they are given. */
 const METHODS: [RegExp, 'deletes' | 'writes', from: number, to: number][] = [
@@ -26,10 +26,10 @@ const SAVES = /^io\.streamwriter::new$|^\.save(?:as\d?|tofile)?$/;
 
 /** What others answer. */
 const PLAIN: Record<string, Value | undefined> = {
-  'io.path::getrandomfilename': SOME_NAME,
+  'io.path::getrandomfilename': ONE_NAME,
   'io.path::gettemppath': known(tmpdir()),
-  'guid::newguid': SOME_NAME,
-  'datetime::now': SOME_NAME,
+  'guid::newguid': ONE_NAME,
+  'datetime::now': ONE_NAME,
 };
 
 /** What methods answer that deal with paths. */
@@ -45,9 +45,9 @@ const PATHS: Record<string, (given: readonly Value[]) => Value> = {
       : UNKNOWN,
   'regex::escape': ([text = UNKNOWN]) =>
     text.isKnown ? known(...text.texts.map(each => each.replace(/[\\^$.|?*+()[\]{}#\s]/g, '\\$&'))) : UNKNOWN,
-  'io.path::getfilename': () => SOME_NAME,
-  'io.path::getfilenamewithoutextension': () => SOME_NAME,
-  'io.path::getextension': () => SOME_NAME,
+  'io.path::getfilename': ([path = UNKNOWN]) => nameIn(path),
+  'io.path::getfilenamewithoutextension': ([path = UNKNOWN]) => nameIn(path, 'name'),
+  'io.path::getextension': ([path = UNKNOWN]) => nameIn(path, 'ext'),
 };
 
 export function invoke(written: string, given: readonly Value[], scope: Scope, of?: Value): Value {

@@ -2,7 +2,18 @@
 import { win32 } from 'node:path';
 import { innerScope, type Scope, setVariable, valueOfVariable } from './scope';
 import type { Expression } from './syntax-tree';
-import { type Fields, known, NUMBER, SOME_NAME, textOf, union, unknown, type Value } from './value';
+import {
+  type Fields,
+  known,
+  listOf,
+  NUMBER,
+  ONE_NAME,
+  SOME_NAME,
+  textOf,
+  union,
+  unknown,
+  type Value,
+} from './value';
 
 export function evaluate(expression: Expression, scope: Scope): Value {
   const { written } = expression;
@@ -17,7 +28,7 @@ export function evaluate(expression: Expression, scope: Scope): Value {
     case 'variable':
       return expression.name ? valueOfVariable(expression.name, written, scope) : unknown(written);
     case 'list':
-      return union(expression.items.map(item => evaluate(item, scope)));
+      return listOf(expression.items.map(item => evaluate(item, scope)));
     case 'commands': {
       // A POSIX shell runs them in a process of its own.
       const value = scope.line.run(expression.statements, scope.shell === 'sh' ? innerScope(scope) : scope);
@@ -36,13 +47,19 @@ export function evaluate(expression: Expression, scope: Scope): Value {
       const at = scope.line.run(expression.at, scope);
       const of = evaluate(expression.of, scope);
       if (of.fields) return entriesOf(of.fields, at);
-      return of.isKnown ? of : unknown(written);
+      return itemOf(of, written) ?? (of.isKnown ? of : unknown(written));
     }
     case 'member':
       return memberOf(expression, scope);
     case 'operation':
       return computed(expression, scope);
   }
+}
+
+/** By a number that stands in the line: any other may differ from round to round. */
+function itemOf({ items }: Value, written: string): Value | undefined {
+  const [, index] = /\[(-?\d+)\]$/.exec(written) ?? [];
+  return index ? items?.at(Number(index)) : undefined;
 }
 
 const keysOf = (fields: Fields) => known(...fields.keys());
@@ -78,14 +95,20 @@ function together(pieces: readonly Value[], written: string): Value {
 
 /** Members of a file: where it lies, and what it is called there. */
 const PLACE = /^(?:FullName|Path|ProviderPath|PSPath|Value|Source|Group)$/i;
-const NAME = /^(?:BaseName|Extension|Name|PSChildName|\w*Time(?:Utc)?)$/i;
+const NAMES = new Map<string, 'base' | 'name' | 'ext'>([
+  ['name', 'base'],
+  ['pschildname', 'base'],
+  ['basename', 'name'],
+  ['extension', 'ext'],
+]);
+const TIME = /^\w*Time(?:Utc)?$/i;
 const COUNT = /^(?:Count|Length|Id|Year|Month|Day|Hour|Minute|Second|Ticks)$/i;
 const FOLDER = /^(?:Directory|DirectoryName|Parent|PSParentPath)$/i;
 /** Methods that leave a path where it is. */
 const KEEPS = /^(?:ToString|Trim|TrimEnd|TrimStart|ToLower|ToUpper|Normalize)$/i;
-/** What names no other place: neither a separator nor a way up. */
 /** Methods that make another name of a name. */
 const RENAMES = /^(?:Substring|Insert|Remove|PadLeft|PadRight)$/i;
+/** What names no other place: neither a separator nor a way up. */
 const isHarmless = ({ texts, isKnown }: Value) =>
   isKnown && texts.every(text => !/\/|:|\.\.|\\\\|\\[A-Z]/.test(text));
 
@@ -94,7 +117,7 @@ function replaced(owner: Value, from: Value, to: Value, written: string): Value 
   const [search, ...others] = from.texts;
   const [put = '', ...more] = to.texts;
   const isPlain = [owner, from, to].every(({ isKnown }) => isKnown) && others.length + more.length === 0;
-  const isSafe = /^[\\/]?$/.test(put) || !owner.texts.some(text => text.startsWith('*'));
+  const isSafe = /^[\\/]?$/.test(put) || !owner.texts.some(text => /^[*…]/.test(text));
   if (!isPlain || !search || !isSafe || put.includes('..')) return unknown(written);
   // Each letter may become a long text, and so on.
   if (owner.texts.some(text => text.length * put.length > 100_000)) return unknown(written);
@@ -144,7 +167,9 @@ function memberOf(
   }
   if (!values) {
     if (PLACE.test(member) || (of.kind === 'variable' && /^matches$/i.test(of.name ?? ''))) return owner;
-    if (NAME.test(member)) return SOME_NAME;
+    const part = NAMES.get(member.toLowerCase());
+    if (part) return nameIn(owner, part);
+    if (TIME.test(member)) return ONE_NAME;
     if (FOLDER.test(member)) return pathOf([owner, known('..')], written);
     return COUNT.test(member) ? NUMBER : unknown(written);
   }
@@ -176,7 +201,8 @@ function computed(
   }
   const second = right ? evaluate(right, scope) : known('');
   if (!left && operator === '-split') return piecesOf(second, undefined, written);
-  if (!left) return operator === ',' || (operator === '-' && isNumber(second)) ? second : unknown(written);
+  if (!left && operator === ',') return listOf([second]);
+  if (!left) return operator === '-' && isNumber(second) ? second : unknown(written);
   const first = evaluate(left, scope);
   const isList = left.kind === 'list' || left.written.startsWith('@(') || first.texts.length > 1;
   return combined(first, operator, second, right!, scope, written, isList);
@@ -261,6 +287,10 @@ function formatted(
   });
   return together(pieces, written);
 }
+
+/** What a file is called in its folder, or a part of that. */
+export const nameIn = ({ texts, isKnown }: Value, part: 'base' | 'name' | 'ext' = 'base'): Value =>
+  isKnown ? known(...texts.map(text => win32.parse(text)[part])) : SOME_NAME;
 
 /** Paths that are put together by a command or a method. */
 export function pathOf(pieces: readonly Value[], written: string): Value {

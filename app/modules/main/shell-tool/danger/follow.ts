@@ -11,7 +11,7 @@ import { callBlock } from './run';
 import { type Actions, innerScope, joinWays, noActions, type Scope, setVariable } from './scope';
 import { type Command, type Shell, type Statement, UnreadableLine } from './syntax-tree';
 import { resolvePath } from './target';
-import { known, NOTHING, union, unknown, type Value } from './value';
+import { eachOf, known, NOTHING, union, unknown, type Value } from './value';
 
 /** Whether there is such a folder; nothing for a place that can't be looked at. */
 export type FolderTest = (path: string) => boolean | undefined;
@@ -144,7 +144,7 @@ function followLoop({ variable, each, body }: Statement_<'loop'>, scope: Scope):
   // What one round changes counts in the next one.
   for (let round = 0; round < 2; round++) {
     const own = innerScope(scope);
-    if (variable) setVariable(own, variable, value);
+    if (variable) setVariable(own, variable, eachOf(value));
     output = follow(body, own);
     const isChanged = own.folders !== scope.folders || Object.keys(own.variables).length > (variable ? 1 : 0);
     joinWays(scope, [own], false);
@@ -155,11 +155,14 @@ function followLoop({ variable, each, body }: Statement_<'loop'>, scope: Scope):
 
 function followAssignment({ to, operator, from }: Statement_<'assignment'>, scope: Scope): Value {
   const value = follow(from, scope);
-  for (const target of to.kind === 'list' ? to.items : [to]) {
+  const targets = to.kind === 'list' ? to.items : [to];
+  const isInTurn = to.kind === 'list' && targets.length === value.items?.length;
+  targets.forEach((target, at) => {
     const before = evaluate(target, scope);
-    if (target.kind !== 'variable' || !target.name) continue;
-    setVariable(scope, target.name, operator ? changed(before, operator, value) : value);
-  }
+    if (target.kind !== 'variable' || !target.name) return;
+    const own = isInTurn ? value.items![at]! : value;
+    setVariable(scope, target.name, operator ? changed(before, operator, own) : own);
+  });
   return value;
 }
 

@@ -4,13 +4,24 @@ import { type Call, wordsOf } from './call';
 import { makeFolders, note, remove, write } from './changes';
 import { type Bound, bind, cmdletOf } from './cmdlets';
 import { invoke } from './dotnet';
-import { pathOf } from './evaluate';
+import { nameIn, pathOf } from './evaluate';
 import { goTo } from './go-to';
 import { joinedLine, lineOfInput } from './programs';
 import { runForEach, runInner, splat } from './run';
 import { type Scope, setVariable } from './scope';
 import { targetsOf, unsure } from './target';
-import { known, NOTHING, NUMBER, SOME_NAME, textOf, UNKNOWN, unknown, type Value } from './value';
+import {
+  eachOf,
+  known,
+  NOTHING,
+  NUMBER,
+  ONE_NAME,
+  SOME_NAME,
+  textOf,
+  UNKNOWN,
+  unknown,
+  type Value,
+} from './value';
 
 /** Also take what a pipe brings them. */
 const TAKES_PIPED = /^(?:remove-item|move-item|rename-item|clear-content)$/;
@@ -47,7 +58,7 @@ const HERE = known('.');
 
 const pathIn = (values: Bound['values']) => values.get('path') ?? values.get('literalpath');
 
-const passes: OwnWork = ({ call }) => call.piped;
+const passes: OwnWork = ({ call }) => call.piped && eachOf(call.piped);
 const goesTo: OwnWork = ({ values, scope }) => {
   const to = pathIn(values);
   if (to) goTo(to, scope);
@@ -105,7 +116,7 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
   },
   'split-path': ({ values }) =>
     values.has('leaf') || values.has('leafbase')
-      ? SOME_NAME
+      ? nameIn(values.get('path') ?? UNKNOWN, values.has('leaf') ? 'base' : 'name')
       : pathOf([values.get('path') ?? UNKNOWN, known('..')], ''),
   'get-childitem': ({ values, scope }) => {
     const path = pathIn(values) ?? HERE;
@@ -117,7 +128,7 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
     return path && placesOf(path, scope);
   },
   'get-location': ({ scope: { folders } }) => folders && known(...folders),
-  'get-date': () => SOME_NAME,
+  'get-date': () => ONE_NAME,
   'get-random': () => NUMBER,
   'get-command': ({ values }) => values.get('name'),
   'write-output': ({ values, call }) => values.get('inputobject') ?? call.piped,

@@ -7,7 +7,7 @@ import { goTo } from './go-to';
 import type { Inner } from './programs';
 import { deeper, innerScope, joinWays, type Scope, setVariable, shellScope } from './scope';
 import type { Block } from './syntax-tree';
-import { known, NOTHING, UNKNOWN, union, unknown, type Value } from './value';
+import { eachOf, known, NOTHING, UNKNOWN, union, unknown, type Value } from './value';
 
 /** A table names its parameters, a list has one value for each. */
 export function splat(value: Value): Given[] {
@@ -19,7 +19,7 @@ export function splat(value: Value): Given[] {
 export function callBlock(block: Block, given: readonly Given[], scope: Scope, piped?: Value): Value {
   const own = innerScope(deeper(scope));
   giveTo(block, given, own);
-  if (piped) setVariable(own, '_', piped);
+  if (piped) setVariable(own, '_', eachOf(piped));
   const output = scope.line.run(block.statements, own);
   scope.folders = own.folders;
   return output;
@@ -54,7 +54,7 @@ export function runForEach(
   if (!block) return NOTHING;
   const own = innerScope(deeper(scope));
   if (given.length > 0) giveTo(block, given, own);
-  if (each) setVariable(own, '_', each);
+  if (each) setVariable(own, '_', eachOf(each));
   const output = scope.line.run(block.statements, own);
   delete own.variables['_'];
   joinWays(scope, [own], false);

@@ -14,6 +14,8 @@ export interface Value {
   block?: Block;
   /** Of a table, by their names in lower case. */
   fields?: Fields;
+  /** Of a list, in their order. */
+  items?: readonly Value[];
 }
 
 export const known = (...texts: string[]): Value => ({ texts, isKnown: true });
@@ -24,6 +26,8 @@ export const UNKNOWN = unknown('');
 /** Any number or name will do as part of a path: no separator is in it. */
 export const NUMBER = known('0');
 export const SOME_NAME = known('*');
+/** The same where it is surely just one. */
+export const ONE_NAME = known('…');
 
 /** Of a path on Windows: without a limit, a few variables in each other would fill the memory. */
 const LONGEST_VALUE = 260;
@@ -47,7 +51,19 @@ export function union(all: readonly Value[]): Value {
     ...(values.every(({ isOpaque }) => isOpaque) && { isOpaque: true }),
     block: values.find(({ block }) => block)?.block,
     fields: fieldsOfAll(values),
+    items: itemsOfAll(values),
   };
+}
+
+export const listOf = (items: readonly Value[]): Value => ({ ...union(items), items });
+
+/** What a loop or a pipe takes from it, one after the other. */
+export const eachOf = (value: Value): Value => (value.items ? union(value.items) : value);
+
+/** Of several lists that are equally long: what may stand at each place. */
+function itemsOfAll([first, ...others]: readonly Value[]): readonly Value[] | undefined {
+  if (!others.every(({ items }) => items?.length === first?.items?.length)) return undefined;
+  return first?.items?.map((item, at) => union([item, ...others.map(({ items }) => items![at]!)]));
 }
 
 /** Of several tables: what a name stands for in any of them. */
