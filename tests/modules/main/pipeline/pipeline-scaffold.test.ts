@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { gateVerdict } from '../../../../app/modules/main/brain/cockpit/pipeline-signals';
 import { kitRoots } from '../../../../app/modules/main/brain/kit';
 import { installHook, scaffold } from '../../../../app/modules/main/pipeline/pipeline-scaffold';
 import { onLinux } from '../../../on-linux';
@@ -135,6 +136,24 @@ onLinux('says so when git runs other hooks than those of the repository', () => 
     note: expect.stringContaining(join(root, '.husky/_')),
   });
   expect(existsSync(join(root, '.git/hooks/pre-commit'))).toBe(false);
+});
+
+onLinux('reaches the hooks that a linked work tree shares, and has none below the top', () => {
+  git(['init']);
+  git(['commit', '--allow-empty', '-m', 'x']);
+  git(['worktree', 'add', 'linked']);
+  expect(installHook(join(root, 'linked'))).toEqual({ ok: true, status: 'installed' });
+  expect(installHook(root)).toEqual({ ok: true, status: 'updated' });
+  scaffold(join(root, 'linked'));
+  git(['-C', 'linked', 'commit', '--allow-empty', '-m', 'x']);
+  expect(gateVerdict(join(root, 'linked'))).toMatchObject({ pass: true });
+  expect(gateVerdict(root)).toBeUndefined();
+  mkdirSync(join(root, 'sub'));
+  expect(installHook(join(root, 'sub'))).toEqual({
+    ok: true,
+    status: 'no-git',
+    note: expect.stringContaining('子文件夹'),
+  });
 });
 
 onLinux('has git ask the gate before a commit, by the user’s own rules, too', () => {
