@@ -195,17 +195,8 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
 
     // Giving up would take back whatever is staged.
     await git('reset', '--quiet', 'HEAD', '--', ...onlyBrain(root));
-    const reverted = await git('revert', '--no-commit', '--no-edit', range);
-    const isSame = reverted.ok && (await git('diff', '--cached', '--quiet')).ok;
-    if (!reverted.ok || isSame) {
-      await git('revert', '--abort');
-      if (isSame) return fail(NOTHING_SINCE);
-      if (/local changes/.test(reverted.err)) return fail(UNCOMMITTED_BRAIN);
-      if (/index\.lock/.test(reverted.err)) return fail(`回滚失败：${wordsOf(reverted)}`);
-      return fail(
-        `回滚时发生冲突（这几条提交改过同一处代码）—— 已中止，你的代码没有变化。 建议让 AI 帮你处理：告诉它「我要撤销 ${from} 之后的改动」。`,
-      );
-    }
+    const refusal = await stageReverse(git, from, range);
+    if (refusal) return fail(refusal);
     await nameAuthor(git);
     const subject = `[手动] 回滚：撤销 ${from} 之后的 ${count} 次改动（可再撤销）`;
     const run = await makeCommit(git, () => git('commit', '-m', subject, '--no-verify'));
@@ -216,6 +207,17 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
     const detail = `已回到「${from}」之前的状态（产生了一条撤销记录，可再撤销）`;
     return { ok: true, reverted: count, hash: await headOf(git), detail };
   });
+
+/** Answers why it can't be done; then everything is as it was. */
+async function stageReverse(git: Git, from: string, range: string): Promise<string> {
+  const reverted = await git('revert', '--no-commit', '--no-edit', range);
+  if (reverted.ok && !(await git('diff', '--cached', '--quiet')).ok) return '';
+  await git('revert', '--abort');
+  if (reverted.ok) return NOTHING_SINCE;
+  if (/local changes/.test(reverted.err)) return UNCOMMITTED_BRAIN;
+  if (/index\.lock/.test(reverted.err)) return `回滚失败：${wordsOf(reverted)}`;
+  return `回滚时发生冲突（这几条提交改过同一处代码）—— 已中止，你的代码没有变化。 建议让 AI 帮你处理：告诉它「我要撤销 ${from} 之后的改动」。`;
+}
 
 const UNCOMMITTED = '工作区有未提交的改动 —— 请先【提交】或【丢弃】，再回滚（否则回滚会和这些改动冲突）';
 const UNCOMMITTED_BRAIN =
