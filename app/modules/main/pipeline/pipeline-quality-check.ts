@@ -5,7 +5,8 @@ import { basename, join, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { chosenUserBrainDir } from '../brain/user-brain';
 
-export type Verdict = { ok: true } | { ok: false /** For the model. */; reason: string };
+/** The reason is for the model. */
+export type Verdict = { ok: true } | { ok: false; reason: string };
 
 export interface PlanVerdict {
   ok: boolean;

@@ -113,8 +113,10 @@ function layGate(root: string, { created, skipped, errors }: Scaffolded): void {
   }
 }
 
-/** By this text the program knows a hook of its own. */
 const MARKER = 'VQR 编程模式 · 提交闸门';
+
+/** It names itself below the first line. Further down, users have taken its commands over into a hook of theirs. */
+const isOwnHook = (text: string) => text.split('\n')[1]?.includes(MARKER) === true;
 
 /** In words of the shell; Git's own takes forward slashes on Windows, too. */
 function userBrainLine(): string {
@@ -177,7 +179,7 @@ export function installHook(root: string): HookResult {
       attempt(() => chmodSync(file, 0o755));
       return { ok: true, status: 'installed' };
     }
-    if (attempt(() => readFileSync(file, 'utf8'), '').includes(MARKER)) {
+    if (isOwnHook(attempt(() => readFileSync(file, 'utf8'), ''))) {
       replaceFileSync(file, hookScript());
       return { ok: true, status: 'updated' };
     }

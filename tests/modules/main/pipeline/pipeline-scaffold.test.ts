@@ -121,7 +121,13 @@ it("never replaces the user's own hook", () => {
     note: expect.stringContaining('pre-commit.vqr'),
   });
   expect(textOf('.git/hooks/pre-commit')).toBe('lint');
-  expect(textOf('.git/hooks/pre-commit.vqr')).toMatch(/^#!\/bin\/sh\n# .*VQR 编程模式 · 提交闸门/);
+  const gate = textOf('.git/hooks/pre-commit.vqr');
+  expect(gate).toMatch(/^#!\/bin\/sh\n# .*VQR 编程模式 · 提交闸门/);
+  // As the note advises.
+  const merged = `#!/bin/sh\nnpm run lint\n${gate}`;
+  writeFileSync(join(root, '.git/hooks/pre-commit'), merged);
+  expect(installHook(root)).toMatchObject({ status: 'conflict' });
+  expect(textOf('.git/hooks/pre-commit')).toBe(merged);
 
   rmSync(join(root, '.git'), { recursive: true });
   writeFileSync(join(root, '.git'), 'gitdir: elsewhere');
