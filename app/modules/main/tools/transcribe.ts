@@ -1,5 +1,4 @@
 // The tool that writes speech down, with the time of each sentence.
-import { placedMedia } from '../media/placed-media';
 import { needVideoOp } from '../media/video-op';
 import { defineTool } from './tool-sdk';
 
@@ -36,7 +35,7 @@ export default defineTool({
   run: ({ videoPath, modelSize }, ctx) =>
     needVideoOp(
       '听写失败（检查 faster-whisper 依赖与模型）',
-      { op: 'transcribe', ...placedMedia({ videoPath }, ctx?.workspaceDir), modelSize: modelSize ?? 'base' },
+      { op: 'transcribe', videoPath, modelSize: modelSize ?? 'base' },
       LISTEN_MS,
       ctx,
       'transcribe',

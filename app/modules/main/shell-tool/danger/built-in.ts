@@ -41,7 +41,7 @@ const setsVariables: BuiltIn = (words, scope) => {
 };
 
 /** Commands of cmd and of the POSIX shells that change the scope, or whose output is plain to see. */
-export const BUILT_IN: Record<string, BuiltIn | undefined> = {
+const BUILT_IN: Record<string, BuiltIn> = {
   cd: goes,
   chdir: goes,
   pushd(words, scope) {
@@ -61,3 +61,7 @@ export const BUILT_IN: Record<string, BuiltIn | undefined> = {
   local: setsVariables,
   readonly: setsVariables,
 };
+
+/** Answers what the command hands over; nothing where it is a program. */
+export const runBuiltIn = (name: string, words: Word[], scope: Scope) =>
+  Object.hasOwn(BUILT_IN, name) ? BUILT_IN[name]!(words, scope) : undefined;

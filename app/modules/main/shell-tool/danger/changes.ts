@@ -11,6 +11,8 @@ import { known, type Value } from './value';
 const folded = (text: string) => (/^[a-z]:\\/i.test(text) ? win32.normalize(text) : text);
 
 export function note({ name, words }: Pick<Call, 'name' | 'words'>, { line: { actions } }: Scope): void {
+  // It only asks whether something is there.
+  if (name === 'test-path') return;
   const texts = words.map(({ text }) => folded(text));
   actions.named.push(...texts);
   if (name) actions.calls.push({ name, words: texts });
@@ -50,11 +52,18 @@ export function addRedirection(to: Value, call: Call, scope: Scope): void {
   write([to], scope, call.words.map(({ text }) => text).join(' '));
 }
 
-const SCRIPTS: Record<string, Shell> = { bat: 'cmd', cmd: 'cmd', ps1: 'powershell', sh: 'sh' };
+const SCRIPTS = new Map<string, Shell>([
+  ['bat', 'cmd'],
+  ['cmd', 'cmd'],
+  ['ps1', 'powershell'],
+  ['sh', 'sh'],
+]);
 
 /** A script counts for what it does in known places: whatever it is given later stays open. */
 function judgeScript(file: string, content: string, scope: Scope): void {
-  const shell = SCRIPTS[/\.(\w+)$/.exec(file)?.[1]?.toLowerCase() ?? ''];
+  const ending = /\.(\w+)$/.exec(file)?.[1]?.toLowerCase() ?? '';
+  if (/^(?:py|[cm]?js)$/.test(ending)) judgeCode(content, scope);
+  const shell = SCRIPTS.get(ending);
   if (!shell) return;
   const actions = judgeApart(content, shell, scope);
   const isSure = ({ isKnown, isRelative }: { isKnown: boolean; isRelative: boolean }) =>
@@ -75,17 +84,32 @@ function judgeApart(text: string, shell: Shell, scope: Scope): Actions {
 
 const QUOTED = /(["'`])((?:\\.|(?!\1)[^\\])*)\1/gs;
 
-/** `fs.rmSync('D:/x')`, `shutil.rmtree(r'D:\x')` */
+/** `fs.rmSync('D:/x')`, `shutil.rmtree(r'D:\x')`, `path.unlink()` */
 const DELETES_IN_CODE =
-  /\b(?:rm|rmdir|unlink|rmSync|rmdirSync|unlinkSync|rmtree|os\.remove)\(\s*r?(["'`])([^"'`\n]+)\1/g;
+  /\b(?:rm|rmdir|unlink|rmSync|rmdirSync|unlinkSync|rmtree|os\.remove)\((?:\s*r?(["'`])([^"'`\n]+)\1)?/g;
 
-/** Beside what it deletes by name, only what is refused everywhere counts of the commands that it may run. */
+/** `fs.writeFileSync('D:/x', …)`, `open(r'D:\x', 'w')`, `book.save('D:/x')` */
+const WRITES_IN_CODE =
+  /\b(?:(?:write|append)File(?:Sync)?|save|to_(?:csv|excel|json)|open(?=\([^,()]+,\s*["'][wax]))\(\s*r?(["'`])([^"'`\n/][^"'`\n]*)\1/g;
+
+const ABSOLUTE = /^(?:[a-z]:|~)[\\/]/i;
+
+const plain = (text: string) => text.replaceAll('\\\\', '\\');
+
+/** Beside what it changes by name, only what is refused everywhere counts of the commands that it may run. */
 export function judgeCode(code: string, scope: Scope): void {
-  for (const [, , path = ''] of code.matchAll(DELETES_IN_CODE)) {
-    remove([known(path.replaceAll('\\\\', '\\'))], 'delete', scope);
+  const texts = [...code.matchAll(QUOTED)].map(([, , text]) => plain(text!));
+  for (const [, , path] of code.matchAll(DELETES_IN_CODE)) {
+    // What a variable names is most likely one of the places that the code knows.
+    remove(
+      path ? [known(plain(path))] : texts.filter(text => ABSOLUTE.test(text)).map(text => known(text)),
+      'delete',
+      scope,
+    );
   }
-  for (const [, , text = ''] of code.matchAll(QUOTED)) {
-    const { calls, deleted } = judgeApart(text.replaceAll('\\\\', '\\'), 'cmd', scope);
+  for (const [, , path] of code.matchAll(WRITES_IN_CODE)) write([known(plain(path!))], scope);
+  for (const text of texts) {
+    const { calls, deleted } = judgeApart(text, 'cmd', scope);
     // Without a switch it is more likely a sentence.
     scope.line.actions.calls.push(...calls.filter(({ words }) => words.some(word => /^[-/]/.test(word))));
     scope.line.actions.deleted.push(...deleted.filter(isWholeDrive));

@@ -46,6 +46,7 @@ const ROWS: Record<string, string> = {
   'compress-archive': 'path destinationpath:writes - literalpath compressionlevel ? update',
   'expand-archive': 'path destinationpath:writes - literalpath',
   'invoke-webrequest iwr invoke-restmethod irm': DOWNLOADS,
+  'start-bitstransfer': 'source destination:writes - displayname description priority ? asynchronous',
   'set-location cd chdir sl': 'path - literalpath pspath lp stackname',
   'push-location pushd': 'path - literalpath pspath lp stackname',
   'pop-location popd': '- stackname',
@@ -73,13 +74,14 @@ const ROWS: Record<string, string> = {
   'get-item gi resolve-path rvpa convert-path cvpa': `path ${READS} ? relative`,
   'group-object group': 'property - culture ? ashashtable casesensitive noelement',
   'new-object': 'typename argumentlist - args property comobject ? strict',
+  'set-itemproperty sp new-itemproperty': `path:writes name value - literalpath:writes propertytype type ${ITEMS}`,
   'remove-itemproperty rp': `path:deletes name - literalpath:deletes ${ITEMS}`,
   'get-filehash': 'path - literalpath pspath lp algorithm',
   'select-object select': 'property - excludeproperty expandproperty first last skip index ? unique',
   'sort-object sort': 'property - culture top bottom ? descending unique',
   'write-output echo write': 'inputobject ? noenumerate',
   'get-command gcm': 'name argumentlist - commandtype module type ? all',
-  'format-volume clear-disk':
+  'format-volume clear-disk remove-partition clear-recyclebin clear-eventlog remove-eventlog remove-appxpackage remove-appxprovisionedpackage remove-windowspackage disable-windowsoptionalfeature uninstall-package remove-service remove-printer unregister-scheduledtask':
     'driveletter - number path filesystem newfilesystemlabel ? full removedata removeoem',
 };
 

@@ -101,8 +101,8 @@ export const _DANGER_CMD_RES: readonly DangerRule[] = [
   },
   {
     label: '关机/注销（shutdown/logoff）',
-    breaks: starts(/^(?:shutdown|logoff)$/),
-    text: /\b(?:shutdown|logoff)\b/i,
+    breaks: starts(/^(?:shutdown|logoff|(?:stop|restart)-computer)$/),
+    text: /\b(?:shutdown|logoff|(?:stop|restart)-computer)\b/i,
     what: '关闭电脑或注销当前用户',
     risk: '正在保存的文件可能丢失，别人可能正在用这台电脑',
     how: '如果你要关机，请自己点开始菜单关机（AI 不应该替你关电脑）',
@@ -133,8 +133,8 @@ export const _DANGER_CMD_RES: readonly DangerRule[] = [
   },
   {
     label: '删除系统账户（net user /delete）',
-    breaks: starts(/^net1?$/, /^\/del/i),
-    text: /\bnet1?(?:\.exe)?\s+user\s+(?:(?:"[^"\n]*"|[^\s"]+)\s+){0,9}?\/delete\b/i,
+    breaks: actions => starts(/^net1?$/, /^\/del/i)(actions) || starts(/^remove-localuser$/)(actions),
+    text: /\bnet1?(?:\.exe)?\s+user\s+(?:(?:"[^"\n]*"|[^\s"]+)\s+){0,9}?\/delete\b|\bremove-localuser\b/i,
     what: '删除一个 Windows 用户账户',
     risk: '该账户的所有文件和个人设置会一并删除',
     how: '删账户请自己在「设置 → 账户」里操作',

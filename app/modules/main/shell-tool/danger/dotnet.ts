@@ -17,6 +17,8 @@ const METHODS: [RegExp, 'deletes' | 'writes', from: number, to: number][] = [
   [/^io\.file::(?:write|append|create|openwrite)\w*$/, 'writes', 0, 1],
   [/^io\.directory::create\w*$/, 'writes', 0, 1],
   [/^io\.compression\.zipfile::\w*directory$/, 'writes', 1, 2],
+  [/^microsoft\.visualbasic\.fileio\.filesystem::delete\w*$/, 'deletes', 0, 1],
+  [/^\.downloadfile\w*$/, 'writes', 1, 2],
   // Of the file system object that older scripts use.
   [/^\.delete(?:file|folder)$/, 'deletes', 0, 1],
 ];
@@ -36,6 +38,9 @@ const PLAIN: Record<string, Value | undefined> = {
 const PATHS: Record<string, (given: readonly Value[]) => Value> = {
   'io.path::combine': given => pathOf(given, ''),
   'io.path::join': given => pathOf(given, ''),
+  '.createshortcut': ([path = UNKNOWN]) => path,
+  'io.fileinfo::new': ([path = UNKNOWN]) => path,
+  'io.directoryinfo::new': ([path = UNKNOWN]) => path,
   'io.path::getfullpath': ([path = UNKNOWN]) => path,
   'io.path::changeextension': ([path = UNKNOWN]) => path,
   'io.path::getdirectoryname': ([path = UNKNOWN]) => pathOf([path, known('..')], ''),
@@ -64,6 +69,8 @@ export function invoke(written: string, given: readonly Value[], scope: Scope, o
   // Of a file that a command has found.
   if (of?.isKnown && name === '.delete') remove([of], 'delete', scope);
   if (of?.isKnown && /^\.(?:moveto|copyto)$/.test(name)) write(given.slice(0, 1), scope);
+  // Of a shortcut: it knows its place.
+  if (of?.isKnown && name === '.save' && given.length === 0) write([of], scope);
 
   if (SAVES.test(name))
     write(

@@ -3,6 +3,7 @@ import { win32 } from 'node:path';
 import { innerScope, type Scope, setVariable, valueOfVariable } from './scope';
 import type { Expression } from './syntax-tree';
 import {
+  contained,
   type Fields,
   known,
   listOf,
@@ -37,11 +38,9 @@ export function evaluate(expression: Expression, scope: Scope): Value {
     case 'block':
       return { ...unknown(written), block: expression.block };
     case 'table': {
-      const fields = expression.entries.map(([key, value]) => {
-        const name = textOf(evaluate(key, scope));
-        return [name.toLowerCase(), scope.line.run(value, scope)] as const;
-      });
-      return { ...unknown(written), fields: new Map(fields) };
+      const names = expression.entries.map(([key]) => textOf(evaluate(key, scope)).toLowerCase());
+      const values = contained(expression.entries.map(([, value]) => scope.line.run(value, scope)));
+      return { ...unknown(written), fields: new Map(values.map((value, at) => [names[at]!, value])) };
     }
     case 'index': {
       const at = scope.line.run(expression.at, scope);
@@ -67,7 +66,9 @@ const valuesOf = (fields: Fields) => union([...fields.values()]);
 
 function entriesOf(fields: Fields, { texts, isKnown }: Value): Value {
   const found = texts.map(name => fields.get(name.toLowerCase()));
-  if (isKnown && found.every(value => value !== undefined)) return union(found);
+  // A number or a star may stand for any.
+  const isSure = isKnown && !texts.some(name => /^\d+$|[*…]/.test(name));
+  if (isSure && found.every(value => value !== undefined)) return union(found);
   // One of several tables, or something in this one.
   return { ...valuesOf(fields), fields };
 }
@@ -143,6 +144,14 @@ function memberOf(
   const owner = evaluate(of, scope);
   const member = textOf(evaluate(name, scope));
   const values = given?.map(value => evaluate(value, scope));
+  const isType = of.kind === 'text' && !of.isQuoted && of.written.startsWith('[');
+  // Of a class that the line defines.
+  const method = `${isType ? `${of.text.slice(1, -1)}::` : '.'}${member}`.toLowerCase();
+  if (values && scope.functions[method]) {
+    const own = innerScope(scope);
+    if (!isType) setVariable(own, 'this', owner);
+    return scope.line.perform({ name: method, words: [], given: values.map(value => ({ value })) }, own);
+  }
   const field = owner.fields?.get(member.toLowerCase());
   if (field && !values) return field;
   if (owner.fields && /^Keys$/i.test(member)) return keysOf(owner.fields);
@@ -158,13 +167,7 @@ function memberOf(
       ]),
     };
   }
-  if (of.kind === 'text' && !of.isQuoted && of.written.startsWith('[')) {
-    return scope.line.invoke(
-      `${of.text.slice(1, -1).replace(/^System\./i, '')}::${member}`,
-      values ?? [],
-      scope,
-    );
-  }
+  if (isType) return scope.line.invoke(method.replace(/^system\./, ''), values ?? [], scope);
   if (!values) {
     if (PLACE.test(member) || (of.kind === 'variable' && /^matches$/i.test(of.name ?? ''))) return owner;
     const part = NAMES.get(member.toLowerCase());

@@ -9,9 +9,9 @@ import { readPowerShell } from './read-powershell';
 import { readWords } from './read-words';
 import { callBlock } from './run';
 import { type Actions, innerScope, joinWays, noActions, type Scope, setVariable } from './scope';
-import { type Command, type Shell, type Statement, UnreadableLine } from './syntax-tree';
+import { type Command, type Expression, type Shell, type Statement, UnreadableLine } from './syntax-tree';
 import { resolvePath } from './target';
-import { eachOf, known, NOTHING, union, unknown, type Value } from './value';
+import { eachOf, known, NOTHING, shallow, textOf, union, unknown, type Value } from './value';
 
 /** Whether there is such a folder; nothing for a place that can't be looked at. */
 export type FolderTest = (path: string) => boolean | undefined;
@@ -159,11 +159,28 @@ function followAssignment({ to, operator, from }: Statement_<'assignment'>, scop
   const isInTurn = to.kind === 'list' && targets.length === value.items?.length;
   targets.forEach((target, at) => {
     const before = evaluate(target, scope);
-    if (target.kind !== 'variable' || !target.name) return;
     const own = isInTurn ? value.items![at]! : value;
+    if (target.kind === 'member' || target.kind === 'index') changePart(target, own, scope);
+    if (target.kind !== 'variable' || !target.name) return;
     setVariable(scope, target.name, operator ? changed(before, operator, own) : own);
   });
   return value;
+}
+
+/** `$table.Name = …`, `$list[0] = …`: what stood there before may still count elsewhere. */
+function changePart(
+  target: Extract<Expression, { kind: 'member' | 'index' }>,
+  value: Value,
+  scope: Scope,
+): void {
+  const { of } = target;
+  const owner = evaluate(of, scope);
+  const name = textOf(
+    target.kind === 'member' ? evaluate(target.name, scope) : follow(target.at, scope),
+  ).toLowerCase();
+  if (owner.fields) owner.fields.set(name, union([owner.fields.get(name) ?? NOTHING, shallow(value)]));
+  else if (target.kind === 'index' && of.kind === 'variable')
+    setVariable(scope, of.name ?? '', union([owner, value]));
 }
 
 const isNumber = ({ texts }: Value) => texts.length > 0 && texts.every(text => /^[\d.]+$/.test(text));

@@ -1,6 +1,6 @@
 // What one command does: to places on the disk, to its own scope, and through the commands that it runs.
 
-import { BUILT_IN, withoutAssignments } from './built-in';
+import { runBuiltIn, withoutAssignments } from './built-in';
 import { type Call, type Given, nameOf, valueOfWord, wordsOf, wordsOfGiven } from './call';
 import { makeFolders, note, remove, write } from './changes';
 import { cmdletOf } from './cmdlets';
@@ -76,7 +76,7 @@ function performProgram(call: Call, scope: Scope): Value {
   const { name, words } = call;
   const { shell } = scope;
   if (shell !== 'powershell' && !call.isFile) {
-    const output = BUILT_IN[name]?.(words, scope);
+    const output = runBuiltIn(name, words, scope);
     if (output) return output;
   }
   // Each drive has a folder of its own.
@@ -85,8 +85,8 @@ function performProgram(call: Call, scope: Scope): Value {
   const inner = innerOf(call);
   if (!inner || !(inner.line || inner.words)) note(call, scope);
   makeFolders(call, scope);
-  if (changes?.deletes) remove(changes.deletes.map(valueOfWord), name, scope);
-  if (changes?.writes?.length) write(changes.writes.map(valueOfWord), scope);
+  if (changes.deletes?.length) remove(changes.deletes.map(valueOfWord), name, scope);
+  if (changes.writes?.length) write(changes.writes.map(valueOfWord), scope);
   if (inner) runInner(inner, scope);
   for (const { value } of call.given) if (value?.block) runForEach(value, scope, call.piped);
   return namesCommits(call) ? SOME_NAME : UNKNOWN;

@@ -2,6 +2,7 @@
 
 import { type Call, type Word, wordsOf } from './call';
 import { type Shell, UnreadableLine } from './syntax-tree';
+import { textOf, type Value } from './value';
 
 /** A table whose rows stand for several programs each. */
 const byProgram = <Row>(rows: Record<string, Row>) =>
@@ -51,11 +52,30 @@ const writesLast: Changing = (call, shell) => {
 /** Behind a mode or an owner. */
 const writesRest: Changing = (call, shell) => ({ writes: operandsOf(call, shell).slice(1) });
 
+/** What surely lies elsewhere: a program may mean anything else by its words. */
+const isElsewhere = ({ text, isKnown }: Word) =>
+  isKnown && /^(?:[a-z]:[\\/]|\\\\|(?:\.\.|~)[\\/])/i.test(text);
+
+/** The last word, unless it is what the program reads. */
+const writesLastPlace: Changing = ({ words }) => ({
+  writes: words
+    .slice(-1)
+    .filter(word => isElsewhere(word) && !/^(?:-i|identify)$/.test(words.at(-2)?.text ?? '')),
+});
+
+/** A part of the system that a command of the program takes away or sets. */
+const inSystem =
+  (role: keyof Changes, command: RegExp): Changing =>
+  ({ name, words }) => {
+    const text = [name, ...words.map(word => word.text)].join(' ');
+    return command.test(text) ? { [role]: [{ text, isKnown: false }] } : undefined;
+  };
+
 const CHANGES = byProgram<Changing>({
   'rm rmdir del erase rd rimraf': deletesAll,
   'move mv mkdir md takeown tee': writesAll,
   attrib: (call, shell) => ({ writes: operandsOf(call, shell).filter(({ text }) => !/^\+/.test(text)) }),
-  'ren rename icacls': writesFirst,
+  'ren rename icacls mklink': writesFirst,
   'copy cp xcopy': writesLast,
   'chmod chown': writesRest,
   robocopy(call, shell) {
@@ -71,16 +91,52 @@ const CHANGES = byProgram<Changing>({
     const [command, ...places] = operandsOf(call, shell, /^(?:-[Cceb]|--branch|--depth)$/);
     // It may run in another folder.
     const folder = valuesOf(call.words.slice(0, 2), /^-C$/);
-    if (command?.text === 'rm') return { deletes: [...places, ...folder] };
-    if (command?.text === 'clone') return { writes: places.slice(1, 2) };
-    if (command?.text === 'mv') return { writes: [...places, ...folder] };
-    const isClean = command?.text === 'clean' && has(call.words, /^(?:-\w*f\w*|--force)$/);
-    if (!isClean || has(call.words, /^(?:-\w*n\w*|--dry-run)$/)) return undefined;
-    return { deletes: places.length > 0 ? places : folder.length > 0 ? folder : [HERE] };
+    const whole = folder.length > 0 ? folder : [HERE];
+    switch (command?.text) {
+      case 'rm':
+        return { deletes: [...places, ...folder] };
+      case 'mv':
+        return { writes: [...places, ...folder] };
+      case 'clone':
+        return { writes: places.slice(1, 2) };
+      case 'worktree':
+        return { [places[0]?.text === 'remove' ? 'deletes' : 'writes']: places.slice(1, 2) };
+      case 'restore':
+        return { writes: whole };
+      case 'reset':
+        return has(call.words, /^--hard$/) ? { writes: whole } : undefined;
+      case 'checkout':
+        return has(call.words, /^(?:--|-f|\.)$/) ? { writes: whole } : undefined;
+      case 'clean':
+        if (!has(call.words, /^(?:-\w*f\w*|--force)$/)) return undefined;
+        if (has(call.words, /^(?:-\w*n\w*|--dry-run)$/)) return undefined;
+        return { deletes: places.length > 0 ? places : whole };
+      default:
+        return undefined;
+    }
   },
-  tar: ({ words }) => ({ writes: valuesOf(words, /^(?:-C|--directory)/) }),
+  tar({ words }) {
+    const makes = has(words.slice(0, 1), /^[a-z]*[cru]/) || has(words, /^(?:-[a-z]*[cru]|--create)/);
+    return { writes: valuesOf(words, makes ? /^(?:-?[a-z]*f$|--file)/ : /^(?:-C|--directory)/) };
+  },
   unzip: ({ words }) => ({ writes: valuesOf(words, /^-d$/) }),
-  '7z 7za': ({ words }) => ({ writes: valuesOf(words, /^-o(?=.)/) }),
+  '7z 7za'(call, shell) {
+    const [command, archive, ...files] = operandsOf(call, shell);
+    const changes = archive && /^(?:a|d|rn|u)$/i.test(command!.text);
+    return {
+      deletes: has(call.words, /^-sdel$/i) ? files : [],
+      writes: [...valuesOf(call.words, /^-o(?=.)/), ...(changes ? [archive] : [])],
+    };
+  },
+  'ffmpeg magick scp': writesLastPlace,
+  docker: (call, shell) => (call.words[0]?.text === 'cp' ? writesLastPlace(call, shell) : undefined),
+  reg: inSystem('writes', / (?:add|copy|import|load|restore) /i),
+  dism: inSystem('deletes', / \/(?:apply|disable|remove|startcomponentcleanup)/i),
+  sc: inSystem('deletes', /^sc (?:\\\\\S+ )?delete /i),
+  schtasks: inSystem('deletes', / \/delete/i),
+  wevtutil: inSystem('deletes', / (?:cl|clear-log) /i),
+  'choco scoop winget': inSystem('deletes', / uninstall /i),
+  msiexec: inSystem('deletes', / \/(?:x|uninstall)/i),
   curl: ({ words }) => {
     const writes = valuesOf(words, /^(?:-\w*o(?![a-z]{2})|--output(?:-dir)?(?==|$)|-outf\w*(?=:|$))/i);
     return { writes: writes.filter(({ text }) => text !== '-') };
@@ -96,10 +152,11 @@ const CHANGES = byProgram<Changing>({
   },
 });
 
-/** Moves and deletions also take what a pipe brings them. */
-export function changesOf(call: Call, shell: Shell): Changes | undefined {
-  return CHANGES.get(call.name)?.(call, shell);
-}
+const OUTPUT = /^(?:-o|--?out[\w-]*)(?==|$)/i;
+
+/** What a program is told to put somewhere counts for each of them. */
+export const changesOf = (call: Call, shell: Shell): Changes =>
+  CHANGES.get(call.name)?.(call, shell) ?? { writes: valuesOf(call.words, OUTPUT).filter(isElsewhere) };
 
 /** What a program runs for another: a line for a shell, or a program with its words. */
 export interface Inner {
@@ -164,17 +221,18 @@ function innerOfSh(words: Word[]): Inner | undefined {
 
 const behind = (words: Word[], option: RegExp) => joinedLine(valuesOf(words, option).slice(0, 1));
 
-const code = (words: Word[], option: RegExp): Inner => {
+const code = (words: Word[], option: RegExp, piped?: Value): Inner => {
   const at = words.findIndex(({ text }) => option.test(text));
-  // Without code it runs a file, or reads its input.
-  return at < 0 ? {} : { code: words[at + 1]?.text ?? '' };
+  if (at >= 0) return { code: words[at + 1]?.text ?? '' };
+  // Without a file it reads its input.
+  return piped?.isKnown && words.every(({ text }) => text.startsWith('-')) ? { code: textOf(piped) } : {};
 };
 
 interface InnerShell {
   /** Missing where it runs its lines in the shell that it stands in. */
   shell?: Shell;
   /** Answers nothing for one that reads its input. */
-  read(words: Word[]): Inner | undefined;
+  read(words: Word[], piped?: Value): Inner | undefined;
 }
 
 const SHELLS = byProgram<InnerShell>({
@@ -193,8 +251,10 @@ const SHELLS = byProgram<InnerShell>({
     },
   },
   runas: { shell: 'cmd', read: words => ({ line: joinedLine(words.slice(-1)) }) },
-  'python python3 py pypy pypy3': { read: words => code(words, /^-[a-z]*c$/i) },
-  'node deno bun perl ruby': { read: words => code(words, /^(?:-[a-z]*[ep]|--eval|--print|eval)$/) },
+  'python python3 py pypy pypy3': { read: (words, piped) => code(words, /^-[a-z]*c$/i, piped) },
+  'node deno bun perl ruby': {
+    read: (words, piped) => code(words, /^(?:-[a-z]*[ep]|--eval|--print|eval)$/, piped),
+  },
   php: { read: words => code(words, /^-r$/) },
 });
 
@@ -286,7 +346,7 @@ export function lineOfInput({ input, source }: Call): string {
 export function innerOf(call: Call): Inner | undefined {
   const shell = SHELLS.get(call.name);
   if (!shell) return startedByFind(call) ?? startedBy(call);
-  return { shell: shell.shell, ...(shell.read(call.words) ?? { line: lineOfInput(call) }) };
+  return { shell: shell.shell, ...(shell.read(call.words, call.piped) ?? { line: lineOfInput(call) }) };
 }
 
 const COMMIT_NAMES =

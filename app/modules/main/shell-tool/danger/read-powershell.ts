@@ -231,6 +231,47 @@ function readFunction(reader: Reader): Statement[] {
   return [{ kind: 'function', name: name.replace(/^(?:global|script|local|private):/i, ''), block: own }];
 }
 
+const THIS: Expression = { kind: 'variable', name: 'this', written: '$this' };
+const MODIFIERS = /(?:(?:hidden|static)\s+)+/iy;
+const OF_BASE = at(`${ANY_BLANK}*:\\s*base\\s*\\(`);
+
+/** An object counts as a table that its constructor hands over; methods are functions named `.method` or `class::method`. */
+function readClass(reader: Reader, name: string): Statement[] {
+  const entries: [Expression, Statement[]][] = [];
+  const object: Parameter = { name: 'this', value: { kind: 'table', entries, written: '' } };
+  const asConstructor = (block: Block): Statement => ({
+    kind: 'function',
+    name: `${name}::new`,
+    block: {
+      ...block,
+      parameters: [...block.parameters, object],
+      statements: [...block.statements, valueAlone(THIS)],
+    },
+  });
+  const methods = [asConstructor({ parameters: [], statements: [], written: '' })];
+  for (;;) {
+    take(reader, BETWEEN_STATEMENTS);
+    if (ends(reader, '}')) return methods;
+    const isStatic = /static/i.test(take(reader, MODIFIERS)?.[0] ?? '');
+    while (isAt(reader, /\[/y)) {
+      readType(reader);
+      take(reader, WIDE_GAP);
+    }
+    const field = take(reader, VARIABLE);
+    if (field) {
+      const key: Expression = { kind: 'text', text: field[2] ?? '', written: field[0] };
+      if (take(reader, ASSIGNS)) entries.push([key, readStatement(reader)]);
+      continue;
+    }
+    const [method] = expect(reader, MEMBER_NAME);
+    const parameters = readParameters(reader);
+    if (take(reader, OF_BASE)) readGiven(reader);
+    const block = { ...readOwnBlock(reader), parameters };
+    if (method.toLowerCase() === name.toLowerCase()) methods.push(asConstructor(block));
+    else methods.push({ kind: 'function', name: `${isStatic ? `${name}::` : '.'}${method}`, block });
+  }
+}
+
 /** What follows such a word is a command of its own. */
 function readResult(reader: Reader): Statement[] {
   take(reader, GAP);
@@ -238,16 +279,17 @@ function readResult(reader: Reader): Statement[] {
 }
 
 const KEYWORD = at(`(${Object.keys(KEYWORDS).join('|')})(?=[\\s({;|&)}]|$)`);
-/** Rare in a command line, and with a grammar of their own. */
-const TYPE_DEFINITION = /(?:class|enum)\s+\w+\s*[:{]/iy;
+const CLASS = /class\s+(\w+)\s*(?::[^{}]*)?\{/iy;
+const ENUM = /enum\s+\w+\s*(?::[^{}]*)?\{[^{}]*\}/iy;
 const NAMESPACE = /using\s+(?:namespace|module|assembly)\s[^\n;]*/iy;
 
 const IN_BACKGROUND = /&(?!&)/y;
 
 function readStatement(reader: Reader): Statement[] {
   take(reader, /:\w+\s+(?=(?:for|foreach|while|do|switch)\b)/iy);
-  if (isAt(reader, TYPE_DEFINITION)) throw new UnreadableLine();
-  if (take(reader, NAMESPACE)) return [];
+  const ofClass = take(reader, CLASS);
+  if (ofClass) return readClass(reader, ofClass[1]!);
+  if (take(reader, ENUM) || take(reader, NAMESPACE)) return [];
   if (take(reader, PHASE)) return readOwnBlock(reader).statements;
   const keyword = take(reader, KEYWORD);
   const statements = keyword ? KEYWORDS[keyword[1]!.toLowerCase()]!(reader) : readPipeline(reader);

@@ -29,12 +29,12 @@ export const SOME_NAME = known('*');
 /** The same where it is surely just one. */
 export const ONE_NAME = known('…');
 
-/** Of a path on Windows: without a limit, a few variables in each other would fill the memory. */
-const LONGEST_VALUE = 260;
+/** Enough for a whole script: without a limit, a few variables in each other would fill the memory. */
+const LONGEST_VALUE = 32_000;
 export const MOST_TEXTS = 64;
 
 export const limited = (value: Value, written: string): Value =>
-  value.texts.length > MOST_TEXTS || value.texts.some(text => text.length > LONGEST_VALUE)
+  value.texts.length > MOST_TEXTS || value.texts.reduce((sum, text) => sum + text.length, 0) > LONGEST_VALUE
     ? { ...unknown(written), block: value.block, fields: value.fields }
     : value;
 
@@ -43,7 +43,7 @@ export const textOf = ({ texts }: Value) => texts[0] ?? '';
 
 /** Either of them, or both. */
 export function union(all: readonly Value[]): Value {
-  const values = all.filter(({ texts }) => texts.length > 0);
+  const values = [...new Set(all)].filter(({ texts }) => texts.length > 0);
   if (values.length < 2) return values[0] ?? all[0] ?? known();
   return {
     texts: [...new Set(values.flatMap(({ texts }) => texts))],
@@ -55,7 +55,36 @@ export function union(all: readonly Value[]): Value {
   };
 }
 
-export const listOf = (items: readonly Value[]): Value => ({ ...union(items), items });
+const partsOf = ({ items = [], fields }: Value) => [...items, ...(fields?.values() ?? [])];
+
+/** Without what it holds. */
+const flat = ({ items, fields, ...whole }: Value): Value => whole;
+
+/** As it lies in a table that may lie in itself. */
+export const shallow = (value: Value): Value => ({
+  ...flat(value),
+  fields: value.fields && new Map([...value.fields].map(([name, part]) => [name, flat(part)])),
+});
+
+const MOST_PARTS = 1000;
+
+function countParts(values: readonly Value[], most: number): number {
+  let count = values.length;
+  for (const value of values) {
+    if (count > most) break;
+    count += countParts(partsOf(value), most - count);
+  }
+  return count;
+}
+
+/** Lists and tables in each other could grow without end. */
+export const contained = (values: readonly Value[]): readonly Value[] =>
+  countParts(values, MOST_PARTS) > MOST_PARTS ? values.map(flat) : values;
+
+export function listOf(values: readonly Value[]): Value {
+  const items = contained(values);
+  return { ...union(items), items };
+}
 
 /** What a loop or a pipe takes from it, one after the other. */
 export const eachOf = (value: Value): Value => (value.items ? union(value.items) : value);
