@@ -28,7 +28,7 @@ const TOLERATED_BYTES = 1024 * 1024;
 
 const log = (message: string) => preloadLog('Pending', message);
 
-export const ggufFolder = () => chosenFolder('ollamaModelsDir') ?? join(tmpdir(), 'vqr_gguf');
+const ggufFolder = () => chosenFolder('ollamaModelsDir') ?? join(tmpdir(), 'vqr_gguf');
 
 /** Where a model is fetched to. It goes when its runner has it, and never takes the place of a file of the user's own. */
 export function placeForGguf(name: string): string {

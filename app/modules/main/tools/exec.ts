@@ -52,8 +52,8 @@ async function run(params: ShellParameters, ctx: ShellContext = {}): Promise<Com
   const { command, timeout } = params;
   if (!command) throw new Error('缺少 command 参数');
 
-  const uncommitted = commitBlock(command, ctx);
-  if (uncommitted) return notRun(uncommitted);
+  const tooEarly = commitBlock(command, ctx);
+  if (tooEarly) return notRun(tooEarly);
 
   const sandboxed = sandboxPlace(params.sandbox);
   const workdir = params.workdir?.trim();

@@ -17,12 +17,12 @@ export interface PageText {
 const SNIFFED = 500;
 
 export function readPage(body: Uint8Array, limit: number, contentType = ''): PageText {
-  const page = _decode(body, contentType);
+  const page = decode(body, contentType);
   const isHtml = /<(?:html|body|head|meta)/i.test(page.slice(0, SNIFFED));
-  const text = isHtml ? _htmlToText(page) : page;
+  const text = isHtml ? htmlToText(page) : page;
   return {
     isHtml,
-    title: _titleOf(page),
+    title: titleOf(page),
     size: page.length,
     text: text.slice(0, limit),
     isTruncated: text.length > limit,
@@ -30,7 +30,7 @@ export function readPage(body: Uint8Array, limit: number, contentType = ''): Pag
 }
 
 /** By the encoding that the server names; else UTF-8 where the bytes allow it, and GBK. */
-export function _decode(body: Uint8Array, contentType: string): string {
+function decode(body: Uint8Array, contentType: string): string {
   const named = /charset\s*=\s*"?([^";]*)/i.exec(contentType)?.[1]?.trim();
   const decoder =
     attempt(() => new TextDecoder(named || (isUtf8(body) ? 'utf-8' : 'gbk'))) ?? new TextDecoder();
@@ -39,7 +39,7 @@ export function _decode(body: Uint8Array, contentType: string): string {
 }
 
 /** The first title that is plain text. */
-export function _titleOf(page: string): string {
+function titleOf(page: string): string {
   const opening = openingOf('title');
   const closing = /<\/title\s*>/iy;
   while (opening.test(page)) {
@@ -65,7 +65,7 @@ const CHARACTERS = [
   ['&nbsp;', ' '],
 ] as const;
 
-export function _htmlToText(page: string): string {
+function htmlToText(page: string): string {
   let text = page;
   for (const name of LEFT_OUT) {
     text = replaceAt(text, elements(text, openingOf(name), closingOf(name)));

@@ -17,7 +17,7 @@ const RULES: Record<PageRule, (page: string) => Hit[]> = {
     const summaries = [...elementsOf(page, 'span', /\sclass="c-abstract"/i)];
     return [...elementsOf(page, 'h3', /\sclass="t"/i)]
       .flatMap(heading => linkIn(heading.inner.replaceAll('\\"', '"')) ?? [])
-      .map((link, position) => ({ ...link, snippet: _clean(summaries[position]?.inner) }));
+      .map((link, position) => ({ ...link, snippet: clean(summaries[position]?.inner) }));
   },
   /** Each hit with its summary in a list item. */
   blocks(page) {
@@ -26,7 +26,7 @@ const RULES: Record<PageRule, (page: string) => Hit[]> = {
       const link = linkIn(inner);
       // Any tag that begins so.
       const [summary] = elements(inner, /<p/gi, closingOf('p'));
-      return link ? { ...link, snippet: _clean(summary?.inner) } : [];
+      return link ? { ...link, snippet: clean(summary?.inner) } : [];
     });
   },
 };
@@ -38,11 +38,11 @@ const HREF = /\shref="([^"]*)"/i;
 
 function linkIn(markup: string): Omit<Hit, 'snippet'> | undefined {
   const [link] = elementsOf(markup, 'a', HREF);
-  return link && { url: HREF.exec(link.tag)?.[1] ?? '', title: _clean(link.inner) };
+  return link && { url: HREF.exec(link.tag)?.[1] ?? '', title: clean(link.inner) };
 }
 
 /** References to characters become spaces: they are not worth a table. */
-export function _clean(markup = ''): string {
+function clean(markup = ''): string {
   const text = withoutTags(markup);
   return replaceAt(text, between(text, '&', ';', 1), ' ').trim();
 }

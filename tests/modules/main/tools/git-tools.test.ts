@@ -26,6 +26,9 @@ function markDone(root: string, ...stations: string[]): void {
 
 it('git_status tells branch, changes and last commits', async () => {
   const { root, git, write } = makeRepository('中文.txt');
+  // As some have it in their terminals.
+  git('config', 'color.ui', 'always');
+  git('config', 'status.showUntrackedFiles', 'no');
   for (let count = 2; count <= 25; count++) git('commit', '-q', '--allow-empty', '-m', `commit ${count}`);
   write('中文.txt', ...Array.from({ length: 15 }, (_, place) => `new${10 + place}`));
   const { output, ...rest } = await call('git_status', root);

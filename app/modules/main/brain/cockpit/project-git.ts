@@ -27,7 +27,7 @@ export async function readProject(root: string): Promise<ProjectGit> {
   }
   const branch = await gitSafe(root, ['rev-parse', '--abbrev-ref', 'HEAD']);
   const listing = await readGit(root, [...PLAIN_STATUS, 'status', '--short', '--no-branch']);
-  const commit = await gitSafe(root, ['log', '-1', '--no-show-signature', '--pretty=%H%x1f%s%x1f%cI']);
+  const commit = await gitSafe(root, ['log', '-1', '--pretty=%H%x1f%s%x1f%cI']);
   const [hash = '', subject = '', date = ''] = commit?.split('\x1f') ?? [];
   const unpushed = await gitSafe(root, ['rev-list', '--count', 'origin/master..HEAD']);
   return {

@@ -48,13 +48,7 @@ export async function log(root: string, limit?: unknown): Promise<Log> {
   const count = Math.min(Math.max(wanted, 1), MAX_COMMITS);
   const { isRepo, problem } = await findRepo(root);
   if (!isRepo) return { ...withoutRepo(problem), commits: [] };
-  const listing = await gitSafe(root, [
-    'log',
-    '-n',
-    String(count),
-    '--no-show-signature',
-    `--pretty=format:${FIELDS}`,
-  ]);
+  const listing = await gitSafe(root, ['log', '-n', String(count), `--pretty=format:${FIELDS}`]);
   if (listing === null) return { ok: false, isRepo: true, commits: [], error: 'git log 失败' };
   const commits = listing.split('\n').filter(Boolean).map(commitOf);
   return { ok: true, isRepo: true, commits, total: commits.length };

@@ -21,8 +21,15 @@ export interface GitOptions {
   maxBytes?: number;
 }
 
-/** The user's settings for their own terminal don't fit here: names and messages are read, and written, as UTF-8. */
-const SETTINGS = ['core.quotepath=false', 'i18n.logOutputEncoding=UTF-8', 'i18n.commitEncoding=UTF-8'];
+/** The user's settings for their own terminal don't fit here. Names and messages are read, and written, as UTF-8. */
+const SETTINGS = [
+  'core.quotepath=false',
+  'i18n.logOutputEncoding=UTF-8',
+  'i18n.commitEncoding=UTF-8',
+  'color.ui=false',
+  'log.showSignature=false',
+  'status.showUntrackedFiles=normal',
+];
 
 export async function runGit(root: string, args: readonly string[], options: GitOptions): Promise<GitRun> {
   const { program = 'git', maxBytes, index, ...limits } = options;

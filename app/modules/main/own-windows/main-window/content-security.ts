@@ -28,7 +28,7 @@ const SOURCES: Record<string, readonly string[]> = {
   ],
 };
 
-export const CONTENT_SECURITY_POLICY = `${Object.entries(SOURCES)
+const CONTENT_SECURITY_POLICY = `${Object.entries(SOURCES)
   .map(([directive, sources]) => `${directive} ${sources.join(' ')}`)
   .join('; ')};`;
 
