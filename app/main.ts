@@ -26,11 +26,12 @@ import { focusOnSecondStart } from './start-up/second-start';
 import { registerDevToolsShortcut } from './start-up/shortcut';
 import { waitForSlowNetworks } from './start-up/slow-networks';
 import { answerStartUpData, gatherStartUpData } from './start-up/start-up-data';
-import { removeDefaultMenu, takeAppId } from './start-up/system-shell';
+import { removeDefaultMenu, seeArchivesAsFiles, takeAppId } from './start-up/system-shell';
 import { canTakeLock, checkUserDataWritable } from './start-up/user-data-check';
 
 setChromiumSwitches();
 removeDefaultMenu();
+seeArchivesAsFiles();
 takeAppId();
 const cloudUrl = readCloudUrl();
 // Moves the user-data folder, where the lock, the logs and all else lie: nothing may ask for that folder before.

@@ -2,8 +2,8 @@
 
 It judges what is staged, not what else lies in the folder:
 - by the assertions of the project, and by the user's own where VQR_USER_BRAIN names their folder;
-- unless `--assertions` asks for these alone, and while a task holds a lock, by the order of the work: a plan before the first change, changes only in declared files,
-  a line in the change log for each of them.
+- while a task is at work, also by the order of the work: a plan before the first change, changes only in declared
+  files, a line in the change log for each of them. With `--assertions` this is left out.
 
 A commit that breaks a rule is refused with the reasons. A fault of the gate itself refuses nothing.
 """

@@ -23,11 +23,30 @@ const OLD_MARKS = ['brain.json', 'locks.json', 'telemetry.jsonl', 'MEMORY.md'];
 /** An entry of the project brain: where it is, or where it is to be made. */
 export function brainEntry(root: string, name: string): string {
   const current = join(root, '.vqr', name);
-  const old = (entry: string) => join(root, 'ai', entry);
-  const isOld =
-    !existsSync(current) && existsSync(old(name)) && OLD_MARKS.some(mark => existsSync(old(mark)));
-  return isOld ? old(name) : current;
+  const old = join(root, 'ai', name);
+  return !existsSync(current) && existsSync(old) && hasOldBrain(root) ? old : current;
 }
+
+const hasOldBrain = (root: string) => OLD_MARKS.some(mark => existsSync(join(root, 'ai', mark)));
+
+const OLD_ENTRIES = [
+  ...OLD_MARKS,
+  'unauthorized.jsonl',
+  'unauthorized-archive.jsonl',
+  'tmp-manifest.json',
+  'tmp-archive',
+  'lifecycle-log.jsonl',
+  'preflight.md',
+  'selfcheck.md',
+  'assertions',
+  'gate',
+  'memory',
+  'skills',
+];
+
+/** What belongs to the brain in the project's `ai` folder: the project may have files of its own beside it. */
+export const oldEntries = (root: string): string[] =>
+  hasOldBrain(root) ? OLD_ENTRIES.map(name => `ai/${name}`) : [];
 
 export const telemetryFile = (root: string) => brainEntry(root, 'telemetry.jsonl');
 export const skillsDir = (root: string) => brainEntry(root, 'skills');

@@ -1,4 +1,5 @@
 // What Electron offers of the desktop: clipboard, other programs and system-wide shortcuts.
+import { normalize } from 'node:path';
 import type { Clipboard, GlobalShortcut, NotificationConstructorOptions, Shell } from 'electron';
 import { changeDesktop, readDesktop } from '../desktop/state';
 
@@ -28,7 +29,10 @@ export const shell = {
     openedElsewhere.push({ by: 'openPath', target: path });
     return '';
   },
-  showItemInFolder: path => void openedElsewhere.push({ by: 'showItemInFolder', target: path }),
+  /** Windows finds a file here only by the path as it writes it itself, and says nothing. */
+  showItemInFolder(path) {
+    if (path === normalize(path)) openedElsewhere.push({ by: 'showItemInFolder', target: path });
+  },
 } satisfies Partial<Shell>;
 
 /** Noted only: the keys belong to whatever window has the focus. */

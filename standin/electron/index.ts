@@ -1,4 +1,5 @@
 // Electron's API over an installed Chromium, as far as the program uses it.
+import './archives';
 import type { EventEmitter } from 'node:events';
 import type { WebContents as RealContents, BrowserWindow as RealWindow } from 'electron';
 import type { BrowserWindow } from './browser-window';

@@ -41,8 +41,6 @@ const LEVELS: Record<string, [level: number, name: string]> = {
   error: [3, 'error'],
 };
 
-const FIRST_PROCESS = 1_000_000;
-
 /** By their ids; those of embedded pages, too. */
 export const contentsById = new Map<number, { isDestroyed(): boolean }>();
 
@@ -110,8 +108,6 @@ export class WebContents extends EventEmitter {
   isLoading = () => this.navigation.loading;
   isFocused = () => this.window.isFocused();
   isDestroyed = () => this.#isDestroyed;
-  /** Any number that no other page has. */
-  getOSProcessId = () => FIRST_PROCESS + this.id;
   isDevToolsOpened = () => this.#devTools;
 
   /** Draws itself again whenever it has to. */

@@ -68,7 +68,7 @@ it('waits for the engines once and then lets the program end', async () => {
   await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
   expect(log()).toContain('before-quit: 子进程已终止 (code=3)');
   // The recorded id may belong to another program by now: only the engine itself is ended by it.
-  expect(asked()).toMatch(/ProcessId=4711' .*CommandLine\) -like '\*ComfyUI\*'.*Start-Sleep/);
+  expect(asked()).toMatch(/ProcessId=4711" .*CommandLine\) -like '\*ComfyUI\*'.*Start-Sleep/);
   expect(asked()).not.toMatch(/-Id 4711/);
   expect(requestQuit()).toBe(true);
   expect(app.quit).toHaveBeenCalledOnce();

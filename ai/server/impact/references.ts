@@ -68,7 +68,7 @@ function scriptReferences(text: string): string[] {
 /** What is imported from a package may be a module of it or a name inside its own file. */
 function pythonReferences(text: string): string[] {
   const statements = text.matchAll(
-    /^[ \t]*(?:from[ \t]+(\.*)([\w.]*)[ \t]+import[ \t]+(\([^)]*\)|[^\n#]+)|import[ \t]+([^\n#]+))/gm,
+    /^[ \t]*(?:from[ \t]+(\.*)([\p{L}\p{N}_.]*)[ \t]+import[ \t]+(\([^)]*\)|[^\n#]+)|import[ \t]+([^\n#]+))/gmu,
   );
   return [...statements].flatMap(([, dots, module, names, modules]) => {
     if (modules) return namesIn(modules).map(name => `/${name.replaceAll('.', '/')}`);
@@ -79,7 +79,7 @@ function pythonReferences(text: string): string[] {
 }
 
 const namesIn = (list: string): string[] =>
-  list.split(',').flatMap(item => /[\w.]+/.exec(item.replace(/#.*/g, ''))?.[0] ?? []);
+  list.split(',').flatMap(item => /[\p{L}\p{N}_.]+/u.exec(item.replace(/#.*/g, ''))?.[0] ?? []);
 
 /** The last names of a path may be things inside a module. */
 function rustReferences(text: string): string[] {

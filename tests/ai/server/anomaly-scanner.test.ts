@@ -50,6 +50,8 @@ it.each<[string, Record<string, string>, string[]]>([
       'app/logging.py': '',
       'run.py': 'from app.models import user\nimport json',
       'json.py': '',
+      '报表/读.py': 'from .数据 import 行',
+      '报表/数据.py': '',
     },
     [
       'app/models/user.py > app/store.py',
@@ -57,6 +59,7 @@ it.each<[string, Record<string, string>, string[]]>([
       'app/store.py > app/models/user.py',
       'run.py > app/models/user.py',
       'run.py > json.py',
+      '报表/读.py > 报表/数据.py',
     ],
   ],
   [

@@ -30,7 +30,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-const opened = () => vi.waitFor(() => expect(picker.ownWindow()).not.toBeNull());
+const opened = () => vi.waitFor(() => expect(BrowserWindow.getAllWindows()).toHaveLength(1));
 
 it.each([
   ['of the photo', true],
@@ -87,7 +87,8 @@ it('opens nothing for a pick that was given up meanwhile', async () => {
   picker.begin({ delaySec: 2 });
   expect(BrowserWindow.getAllWindows()).toHaveLength(windows + 1);
   await new Promise(resolve => setImmediate(resolve));
-  expect([picker.isPicking(), picker.ownWindow()]).toEqual([true, null]);
+  expect(picker.isPicking()).toBe(true);
+  expect(BrowserWindow.getAllWindows()).toHaveLength(windows + 1);
   picker.cancel();
   expect(BrowserWindow.getAllWindows()).toHaveLength(windows);
 });

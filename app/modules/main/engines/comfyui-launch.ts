@@ -63,40 +63,50 @@ export async function launch(run: Start): Promise<ComfyUIStartReply> {
   const env = { ...process.env, ...(proxy && { HTTPS_PROXY: proxy, HTTP_PROXY: proxy }) };
 
   const { python, log: logPath } = installLayout(dir);
-  const serverLog = openLog(dir);
-  trace.note('打开 comfyui.log', {
-    logPath,
-    logFd: serverLog?.handle ?? null,
-    openOk: Boolean(serverLog),
-    openErr: serverLog ? null : '打不开（不影响启动，但崩溃日志会丢）',
-  });
-  if (!serverLog) log('警告', 'comfyui.log 打不开（权限/占用），本次启动崩溃将无法留下日志');
-
+  const serverLog = openTracedLog(run);
   const hasGpu = await hasComfyUIGpuSupport();
   const args = serverArguments(dir, hasGpu);
   tellModelsFolder(run);
   trace.note('准备 spawn', { pythonExe: python, args, cwd: dir, hasGpu, env_proxy: Boolean(proxy) });
   Object.assign(env, prepareTemp(env, trace));
 
+  const server = startServer(run, { args, env, log: serverLog });
+  if ('error' in server) return { success: false, error: server.error, tracePath: trace.path };
+  const { pid } = server.child;
+  tell(`[LOG] ComfyUI 日志: ${logPath}`);
+  log('信息', `ComfyUI serve 已启动 (PID: ${pid}, ${hasGpu ? 'GPU' : '--cpu'} 模式, 路径: ${dir})`);
+  return (await hasCrashed(run, server))
+    ? explainCrash(run, server)
+    : waitForApi(run, server, Boolean(proxy));
+}
+
+function openTracedLog({ dir, trace, log }: Start): ServerLog | undefined {
+  const serverLog = openLog(dir);
+  trace.note('打开 comfyui.log', {
+    logPath: installLayout(dir).log,
+    logFd: serverLog?.handle ?? null,
+    openOk: Boolean(serverLog),
+    openErr: serverLog ? null : '打不开（不影响启动，但崩溃日志会丢）',
+  });
+  if (!serverLog) log('警告', 'comfyui.log 打不开（权限/占用），本次启动崩溃将无法留下日志');
+  return serverLog;
+}
+
+function startServer(
+  { dir, trace }: Start,
+  options: Omit<Parameters<typeof spawnServer>[1], 'onPiece'>,
+): Server | { error: string } {
   const output: string[] = [];
+  const onPiece = (piece: unknown) => {
+    output.push(String(piece));
+    if (output.length > KEPT_PIECES) output.shift();
+  };
   let child: ChildProcess;
   try {
-    child = spawnServer(dir, {
-      args,
-      env,
-      log: serverLog,
-      onPiece(piece) {
-        output.push(String(piece));
-        if (output.length > KEPT_PIECES) output.shift();
-      },
-    });
+    child = spawnServer(dir, { ...options, onPiece });
   } catch (error) {
     trace.note('❌ spawn 抛异常', { err: messageOf(error), code: (error as NodeJS.ErrnoException).code });
-    return {
-      success: false,
-      error: `启动 ComfyUI 失败（spawn 抛异常）: ${messageOf(error)}`,
-      tracePath: trace.path,
-    };
+    return { error: `启动 ComfyUI 失败（spawn 抛异常）: ${messageOf(error)}` };
   }
   const { pid, spawnfile } = child;
   trace.note('spawn 返回', { pid, spawnfile });
@@ -106,16 +116,9 @@ export async function launch(run: Start): Promise<ComfyUIStartReply> {
   child.on('exit', (code, signal) => trace.note('child exit 事件', { code, signal, pid }));
   if (pid === undefined) {
     trace.note('❌ spawn 后没有 pid（进程未创建）');
-    const error = `ComfyUI 进程未能创建（spawn 无 pid），请查看 trace: ${trace.path}`;
-    return { success: false, error, tracePath: trace.path };
+    return { error: `ComfyUI 进程未能创建（spawn 无 pid），请查看 trace: ${trace.path}` };
   }
-  tell(`[LOG] ComfyUI 日志: ${logPath}`);
-  log('信息', `ComfyUI serve 已启动 (PID: ${pid}, ${hasGpu ? 'GPU' : '--cpu'} 模式, 路径: ${dir})`);
-
-  const server = { child, log: serverLog, output };
-  return (await hasCrashed(run, server))
-    ? explainCrash(run, server)
-    : waitForApi(run, server, Boolean(proxy));
+  return { child, log: options.log, output };
 }
 
 function tellModelsFolder({ shared, dir, log }: Start): void {

@@ -52,42 +52,56 @@ export const ensureComfyUINodes = (
       return false;
     }
 
+    let stalled: Promise<boolean> | undefined;
+    const isStalled = () => (stalled ??= leadsNowhere(`${NPM_MIRROR}/-/ping`));
+    const engine = { git, python, splashSend, wl, isStalled };
     let installedAny = false;
-    let isStalled: boolean | undefined;
     for (const [name, address] of Object.entries(COMFYUI_NODE_PACKS)) {
       const dest = join(customNodes, name);
+      if (existsSync(dest) && !force) {
+        wl('信息', TAG, `自定义节点已存在: ${name}`);
+        continue;
+      }
       try {
-        if (existsSync(dest) && !force) {
-          wl('信息', TAG, `自定义节点已存在: ${name}`);
-          continue;
-        }
-        const isNew = !looksComplete(dest);
-        // The program's window waits for what the splash shows, and git and pip would wait for a long time.
-        if (splashSend && (isNew || !hasRequirements(dest))) {
-          isStalled ??= await leadsNowhere(`${NPM_MIRROR}/-/ping`);
-          if (isStalled) {
-            wl('警告', TAG, `网络没有响应，下次启动再安装节点: ${name}`);
-            continue;
-          }
-        }
-        if (isNew) {
-          splashSend?.(`正在安装视频依赖节点: ${name}...`, 'info', 52);
-          wl('信息', TAG, `自动安装自定义节点: ${name}`);
-          const problem = await clone(git, address, dest);
-          if (problem) {
-            wl('警告', TAG, `git clone 失败/超时: ${name} -> ${problem}`);
-            continue;
-          }
-        }
-        await installNodeRequirements(dest, python, wl, splashSend, name);
-        installedAny = true;
-        if (isNew) wl('信息', TAG, `自定义节点安装完成: ${name}`);
+        if (await ensurePack(engine, name, address, dest)) installedAny = true;
       } catch (error) {
         wl('警告', TAG, `安装节点异常: ${name} -> ${messageOf(error)}`);
       }
     }
     return installedAny;
   });
+
+interface Engine {
+  git: string;
+  python: string;
+  splashSend: SplashSend | undefined;
+  wl: WriteLog;
+  /** Whether the network takes questions and answers none. */
+  isStalled(): Promise<boolean>;
+}
+
+/** Answers whether the pack is whole now. */
+async function ensurePack(engine: Engine, name: string, address: string, dest: string): Promise<boolean> {
+  const { git, python, splashSend, wl, isStalled } = engine;
+  const isNew = !looksComplete(dest);
+  // The program's window waits for what the splash shows, and git and pip would wait for a long time.
+  if (splashSend && (isNew || !hasRequirements(dest)) && (await isStalled())) {
+    wl('警告', TAG, `网络没有响应，下次启动再安装节点: ${name}`);
+    return false;
+  }
+  if (isNew) {
+    splashSend?.(`正在安装视频依赖节点: ${name}...`, 'info', 52);
+    wl('信息', TAG, `自动安装自定义节点: ${name}`);
+    const problem = await clone(git, address, dest);
+    if (problem) {
+      wl('警告', TAG, `git clone 失败/超时: ${name} -> ${problem}`);
+      return false;
+    }
+  }
+  await installNodeRequirements(dest, python, wl, splashSend, name);
+  if (isNew) wl('信息', TAG, `自定义节点安装完成: ${name}`);
+  return true;
+}
 
 async function findGit(targetDir: string): Promise<string | undefined> {
   const installed = [

@@ -13,20 +13,20 @@ const SWEEP_MS = 10_000;
 const runScript = (script: string) =>
   runChild('powershell', ['-NoProfile', '-Command', script], { timeoutMs: SWEEP_MS });
 
-/** By a recorded id, which may belong to another program by now. Prints something when the engine was ended. */
-export const killById = (id: number): string =>
-  `Get-CimInstance Win32_Process -Filter 'ProcessId=${id}' -EA SilentlyContinue | ` +
+/**
+ * Ends Pythons that run from a folder of the engine or with one of its scripts, and prints something for each. Of
+ * `Get-Process`, Windows PowerShell learns no command line.
+ */
+const endPythons = (filter: string): string =>
+  `Get-CimInstance Win32_Process -Filter "${filter}" -EA SilentlyContinue | ` +
   "Where-Object { $_.Name -eq 'python.exe' -and ($_.ExecutablePath + $_.CommandLine) -like '*ComfyUI*' } | " +
   'ForEach-Object { Stop-Process -Id $_.ProcessId -Force -PassThru -EA SilentlyContinue }';
 
-/**
- * Every Python that runs from a folder of the engine or with one of its scripts: they hold its files open. Without the
- * brackets it would be a failure that no Python runs at all.
- */
-const SWEEP =
-  "Get-Process '[p]ython' -ErrorAction SilentlyContinue | " +
-  "Where-Object { $_.Path -like '*ComfyUI*' -or $_.CommandLine -like '*ComfyUI*' } | " +
-  'Stop-Process -Force -ErrorAction SilentlyContinue';
+/** A recorded id may belong to another program by now. */
+export const killById = (id: number): string => endPythons(`ProcessId=${id}`);
+
+/** All of them: they hold the engine's files open. */
+const SWEEP = endPythons("Name='python.exe'");
 
 /** Answers whether the sweep was made, be it that it found nobody. */
 const sweepEngine = async () => (await runScript(SWEEP)).code === 0;

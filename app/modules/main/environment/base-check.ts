@@ -12,8 +12,9 @@ const VERSION_MS = 5000;
 const LIST_MS = 15_000;
 const PING_MS = 5000;
 
-/** Python runs by its name, which nothing may have. */
-const describeRun = ({ out, err }: PythonRun) => (/ENOENT$/.test(err) ? '未安装' : out || err);
+/** Python runs by its name, which nothing may have, or only Windows' own pointer to the Store. */
+const describeRun = ({ out, err }: PythonRun) =>
+  /ENOENT$|Microsoft Store/.test(out + err) ? '未安装' : out || err;
 
 /** Without a client there is no process either. */
 async function checkPyBridge(bridge: PythonBridge | undefined): Promise<Finding> {

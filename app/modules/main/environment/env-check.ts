@@ -43,6 +43,25 @@ export const _tcpCheck = async (port: number) => (await portProblem(port)) === '
 
 /** Never fails because a check does: that one's entry says so. */
 export async function runFullEnvCheck(bridge?: PythonBridge): Promise<EnvironmentStatus> {
+  if (bridge && !bridge.isReady()) await bridge.start().catch(() => {});
+  const envResult = await checkBase(bridge, (ok, detail) => ({ ok, detail }));
+  const replies = await askForAll(bridge);
+  return {
+    statuses: {
+      python: envResult.python,
+      pip: { ok: envResult.pip_deps.ok, detail: envResult.pip_deps.missing.join(', ') },
+      npm: { ok: envResult.npm_deps.ok, detail: envResult.npm_deps.missing.join(', ') },
+      pybridge: envResult.py_bridge,
+      ...(await wordFindings(replies)),
+    },
+    envResult,
+    cudaResult: received<GraphicsCheck>(replies.cuda),
+    diskResult: received<DiskSpace>(replies.disk),
+    sysInfoResult: received<SystemInfo>(replies.systemInfo),
+  };
+}
+
+async function askForAll(bridge?: PythonBridge) {
   const ask = async (command: string, seconds: number, args = {}): Promise<Reply> => {
     if (!bridge) return { failure: '' };
     try {
@@ -52,32 +71,33 @@ export async function runFullEnvCheck(bridge?: PythonBridge): Promise<Environmen
     }
   };
   const askForTool = (tool: string, seconds: number) => ask('check_system_tool', seconds, { tool });
-
-  if (bridge && !bridge.isReady()) await bridge.start().catch(() => {});
-  const envResult = await checkBase(bridge, (ok, detail) => ({ ok, detail }));
   // One at a time, as the process serves them: a question's time runs from its sending.
-  const cuda = await ask('cuda_compat', 20);
-  const torch = await ask('check_pytorch', 20);
-  const ollama = await askForTool('ollama', 30);
-  const ffmpeg = await askForTool('ffmpeg', 30);
-  const sevenZip = await askForTool('7z', 30);
-  const comfyui = await ask('check_comfyui', 10);
-  const vcredist = await ask('check_vcredist', 10);
-  const git = await askForTool('git', 10);
-  const rapidocr = await ask('check_rapidocr', 10);
-  const video = await ask('check_video_deps', 10);
-  const hyperframes = await ask('check_hyperframes', 10);
-  const officeDoc = await ask('check_office_doc', 10);
-  const libreOffice = await ask('check_libreoffice', 10);
-  const cosyvoice = await checkVoiceEngine();
-  const disk = await ask('disk_space', 15);
-  const systemInfo = await ask('system_info', 15);
+  return {
+    cuda: await ask('cuda_compat', 20),
+    torch: await ask('check_pytorch', 20),
+    ollama: await askForTool('ollama', 30),
+    ffmpeg: await askForTool('ffmpeg', 30),
+    sevenZip: await askForTool('7z', 30),
+    comfyui: await ask('check_comfyui', 10),
+    vcredist: await ask('check_vcredist', 10),
+    git: await askForTool('git', 10),
+    rapidocr: await ask('check_rapidocr', 10),
+    video: await ask('check_video_deps', 10),
+    hyperframes: await ask('check_hyperframes', 10),
+    officeDoc: await ask('check_office_doc', 10),
+    libreOffice: await ask('check_libreoffice', 10),
+    cosyvoice: await checkVoiceEngine(),
+    disk: await ask('disk_space', 15),
+    systemInfo: await ask('system_info', 15),
+  };
+}
 
-  const statuses = {
-    python: envResult.python,
-    pip: { ok: envResult.pip_deps.ok, detail: envResult.pip_deps.missing.join(', ') },
-    npm: { ok: envResult.npm_deps.ok, detail: envResult.npm_deps.missing.join(', ') },
-    pybridge: envResult.py_bridge,
+type Replies = Awaited<ReturnType<typeof askForAll>>;
+
+async function wordFindings(replies: Replies) {
+  const { cuda, torch, ollama, ffmpeg, sevenZip, comfyui, vcredist, git } = replies;
+  const { rapidocr, video, hyperframes, officeDoc, cosyvoice, libreOffice } = replies;
+  return {
     cuda: { ok: cuda.compatible === true, detail: describeGraphics(cuda) },
     torch: { ok: isFound(torch), detail: describeTorch(torch) },
     ollama: {
@@ -108,13 +128,6 @@ export async function runFullEnvCheck(bridge?: PythonBridge): Promise<Environmen
       ...(comfyui.install_dir !== undefined && { installDir: comfyui.install_dir }),
       apiRunning: isFound(comfyui) && (await _tcpCheck(COMFYUI_PORT)),
     },
-  };
-  return {
-    statuses,
-    envResult,
-    cudaResult: received<GraphicsCheck>(cuda),
-    diskResult: received<DiskSpace>(disk),
-    sysInfoResult: received<SystemInfo>(systemInfo),
   };
 }
 

@@ -1,6 +1,6 @@
 // Request channels: what the conversation at hand has made, and where it lies.
 import { existsSync } from 'node:fs';
-import { isAbsolute } from 'node:path';
+import { isAbsolute, normalize } from 'node:path';
 import { shell } from 'electron';
 import type { FilmPicture } from '../../../channels/media';
 import { getClueDir, getInstallDir, getSandboxRoot, getVideoOutDir } from '../data/rpa-paths';
@@ -57,11 +57,13 @@ async function reveal(path: string, opens: boolean) {
   if (!path) throw new Error('路径为空');
   if (!isAbsolute(path)) throw new Error('只支持绝对路径');
   if (!existsSync(path)) throw new Error(`文件不存在（可能已被移动或删除）: ${path}`);
+  // Agents and pages write any slash, and Windows shows no file by a path with forward ones.
+  const file = normalize(path);
   if (!opens) {
-    shell.showItemInFolder(path);
+    shell.showItemInFolder(file);
     return { action: 'reveal' as const, path };
   }
-  const complaint = await shell.openPath(path);
+  const complaint = await shell.openPath(file);
   if (complaint) throw new Error(complaint);
   return { action: 'open' as const, path };
 }

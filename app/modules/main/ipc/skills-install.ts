@@ -11,6 +11,7 @@ import type { WriteLog } from '../../../common/logger';
 import { readSoundRecord, writeRecord } from '../files/json-file';
 import { makeFolder } from '../files/make-folder';
 import { replaceFileSync } from '../files/replace-file';
+import { hasFrontMatter } from '../tool-hub/skills-library';
 import type { HandlerDeps } from './deps';
 
 export function register({ channels, writeLog }: HandlerDeps): void {
@@ -96,8 +97,9 @@ function install({ id, document, name, version, description }: SkillRequest) {
 function _ensureFrontmatter(document: string, name: string, description: string): string {
   // It must begin the file, before blank lines and a byte order mark.
   const begun = document.trimStart();
-  if (/^---\r?\n/.test(begun)) return begun;
-  return `---\nname: ${name}\ndescription: ${description.replace(/\s+/g, ' ')}\n---\n\n${document}`;
+  if (hasFrontMatter(begun)) return begun;
+  const lineOf = (text: string) => text.replace(/\s+/g, ' ');
+  return `---\nname: ${lineOf(name)}\ndescription: ${lineOf(description)}\n---\n\n${document}`;
 }
 
 function remove({ id }: SkillRequest) {

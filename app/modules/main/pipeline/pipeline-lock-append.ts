@@ -7,8 +7,8 @@ import { findLocks } from './pipeline-lifecycle';
 import { ensureTicket, ticketIdOf, writeTicket } from './pipeline-store';
 
 type Refusal = 'no-workspace' | 'not-new' | 'no-path' | 'outside-workspace' | 'error';
-export type Appended =
-  { ok: true /** Relative to the workspace. */; added: string } | { ok: false; reason: Refusal };
+/** What was added is relative to the workspace. */
+export type Appended = { ok: true; added: string } | { ok: false; reason: Refusal };
 
 const refuse = (reason: Refusal): Appended => ({ ok: false, reason });
 

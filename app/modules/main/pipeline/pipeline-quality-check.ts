@@ -5,7 +5,8 @@ import { basename, join, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { chosenUserBrainDir } from '../brain/user-brain';
 
-export type Verdict = { ok: true } | { ok: false /** For the model. */; reason: string };
+/** The reason is for the model. */
+export type Verdict = { ok: true } | { ok: false; reason: string };
 
 export interface PlanVerdict {
   ok: boolean;
@@ -174,7 +175,7 @@ const refuse = (...lines: string[]): Verdict => ({ ok: false, reason: lines.join
 export const SELFCHECK_EXAMPLE =
   '例：「按 self-check 逐条过 7 项：语法 ✓ / 引用对齐 ✓ / 边界 ✓ …，7 通过 0 失败」';
 
-const COUNTED = /\d+\s*(?:项|条|个|通过|失败)|\w\s+(?:passed|failed)\b/i;
+const COUNTED = /\d+\s*(?:项|条|个|通过|失败)|[\p{L}\d]\s+(?:passed|failed)\b/iu;
 const NAMES_A_CHECK = /语法|自检|检查|断言|回归/;
 const WORDY = 25;
 /** From this many items on, the user's list must be recited, and so many of them. */

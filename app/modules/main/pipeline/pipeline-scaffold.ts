@@ -2,9 +2,10 @@
 // runs it. What the user has is never overwritten, and no failure stops the conversation.
 import { spawnSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { dirname, join, resolve, sep } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
+import { repositoryAbove } from '../brain/git/repository';
 import { findKitFile, inEveryRoot } from '../brain/kit';
 import type * as brainTemplates from '../brain/templates/brain-templates';
 import { chosenUserBrainDir } from '../brain/user-brain';
@@ -38,6 +39,7 @@ const PROJECT_FILES = [
 ] as const;
 
 const GATE = '.vqr/gate/precommit-check.py';
+export const hasGate = (root: string): boolean => existsSync(join(root, GATE));
 
 export function scaffold(root: string): Scaffolded {
   const result: Scaffolded = { ok: true, created: [], skipped: [], errors: [], hook: null };
@@ -111,8 +113,10 @@ function layGate(root: string, { created, skipped, errors }: Scaffolded): void {
   }
 }
 
-/** By this text the program knows a hook of its own. */
 const MARKER = 'VQR 编程模式 · 提交闸门';
+
+/** It names itself below the first line. Further down, users have taken its commands over into a hook of theirs. */
+const isOwnHook = (text: string) => text.split('\n')[1]?.includes(MARKER) === true;
 
 /** In words of the shell; Git's own takes forward slashes on Windows, too. */
 function userBrainLine(): string {
@@ -146,45 +150,55 @@ echo "[闸门] 找不到 python，跳过检查（放行）"
 exit 0
 `;
 
-/** Other tools lead git to hooks of their own, and it runs no others then. */
-function usedHooks(root: string): string {
-  const args = ['-C', root, 'rev-parse', '--git-path', 'hooks'];
+/** The repository's own hooks, and those that git runs: other tools lead it to theirs, and it runs no others then. */
+function hookFolders(root: string): { own: string; used: string } {
+  const args = ['-C', root, 'rev-parse', '--git-common-dir', '--git-path', 'hooks'];
   const { status, stdout } = spawnSync('git', args, { encoding: 'utf8', timeout: 5000, windowsHide: true });
-  return resolve(root, status === 0 ? stdout.trimEnd() : join('.git', 'hooks'));
+  // Linked work trees share the folder of their repository, and a submodule's lies in the outer one.
+  const [common, hooks] = status === 0 ? stdout.split(/\r?\n/) : [];
+  const own = resolve(root, common || '.git', 'hooks');
+  return { own, used: hooks ? resolve(root, hooks) : own };
 }
 
 const elsewhere = (hooks: string) =>
-  `这个项目的 Git 只运行 ${hooks} 里的钩子（core.hooksPath，常见于 husky），闸门没有生效。已另存为 .git/hooks/pre-commit.vqr —— 需要的话手动把里面的命令合并进去。`;
+  `这个项目的 Git 只运行 ${hooks} 里的钩子（core.hooksPath，常见于 husky），闸门没有生效。`;
+const foreign = '这个项目已有自己的 pre-commit 钩子，没有覆盖它。';
 
 export function installHook(root: string): HookResult {
   try {
     if (!existsSync(join(root, '.git'))) {
-      return { ok: true, status: 'no-git', note: '还没建 Git 仓库，钩子未装（建库后再调一次即可）' };
+      const top = repositoryAbove(root);
+      return { ok: true, status: 'no-git', note: top ? belowTop(top) : NO_REPOSITORY };
     }
-    const hooks = join(root, '.git', 'hooks');
-    mkdirSync(hooks, { recursive: true });
-    const file = join(hooks, 'pre-commit');
-    const used = usedHooks(root);
-    if (used !== hooks) {
-      replaceFileSync(`${file}.vqr`, hookScript());
-      return { ok: true, status: 'conflict', note: elsewhere(used) };
-    }
+    const { own, used } = hookFolders(root);
+    mkdirSync(own, { recursive: true });
+    const file = join(own, 'pre-commit');
+    if (used !== own) return layBeside(root, file, elsewhere(used));
     if (!existsSync(file)) {
       replaceFileSync(file, hookScript());
       attempt(() => chmodSync(file, 0o755));
       return { ok: true, status: 'installed' };
     }
-    if (attempt(() => readFileSync(file, 'utf8'), '').includes(MARKER)) {
+    if (isOwnHook(attempt(() => readFileSync(file, 'utf8'), ''))) {
       replaceFileSync(file, hookScript());
       return { ok: true, status: 'updated' };
     }
-    replaceFileSync(`${file}.vqr`, hookScript());
-    return {
-      ok: true,
-      status: 'conflict',
-      note: '这个项目已有自己的 pre-commit 钩子，没有覆盖它。已另存为 .git/hooks/pre-commit.vqr —— 需要的话手动把里面的命令合并进去。',
-    };
+    return layBeside(root, file, foreign);
   } catch (error) {
     return { ok: false, error: `装钩子失败: ${messageOf(error)}` };
   }
+}
+
+const NO_REPOSITORY = '还没建 Git 仓库，钩子未装（建库后再调一次即可）';
+const belowTop = (top: string) =>
+  `这个项目在 Git 仓库 ${top} 的子文件夹里，钩子未装：Git 只在仓库顶层运行钩子。用 \`git_commit\` 提交时断言照样检查。`;
+
+/** For the user to take over: what is there stays in force. */
+function layBeside(root: string, hook: string, reason: string): HookResult {
+  const copy = `${hook}.vqr`;
+  replaceFileSync(copy, hookScript());
+  const inside = relative(root, copy).replaceAll(sep, '/');
+  const place = inside.startsWith('.git/') ? inside : copy;
+  const note = `${reason}已另存为 ${place} —— 需要的话手动把里面的命令合并进去。`;
+  return { ok: true, status: 'conflict', note };
 }

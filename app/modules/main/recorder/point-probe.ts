@@ -1,7 +1,6 @@
 // Asks which element of another program lies at a point, and keeps the red frame on the one under the pointer.
-import { type BrowserWindow, screen } from 'electron';
+import { screen } from 'electron';
 import { attempt } from '../../../common/attempt';
-import { isLive } from '../../../common/live-window';
 import type { Area, UiaElement } from '../../../common/recorded-script';
 import { lineReader } from '../files/line-reader';
 import { type HelperProcess, spawnUia } from '../gui/native-host';
@@ -150,11 +149,8 @@ function isOwn({ processId, hwnd, windowHwnd }: UiaElement): boolean {
   return isPanel || _ownPids().includes(processId);
 }
 
-/** The processes of the recorder's own pages. */
-export const _ownPids = (): number[] =>
-  [S._panel, S._highlightWin, S._inputWin, regionPicker.ownWindow()]
-    .filter((window): window is BrowserWindow => isLive(window))
-    .flatMap(window => attempt(() => window.webContents.getOSProcessId(), []));
+/** Windows counts a window to the program that opened it, whatever process draws its page. */
+export const _ownPids = (): number[] => [process.pid];
 
 /** Such as the desktop itself. */
 export const coversScreen = (rect: Area): boolean =>

@@ -41,7 +41,6 @@ export function init(dependencies: PickerDeps): void {
 const log = (line: string) => deps.debugLog(`[REGION] ${line}`);
 
 export const isPicking = () => picking;
-export const ownWindow = () => window;
 
 export function begin({
   delaySec,

@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import type { Failure } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import { isLive } from '../../../common/live-window';
 import type { ImageAnchor, RecordedScript, ScriptStep, WaitAct } from '../../../common/recorded-script';
 import * as scripts from '../data/rpa-script-store';
 import { isFile } from '../files/file-kind';
@@ -16,6 +15,7 @@ import type { ReplayResult, ReplayScript } from '../replay/records';
 import { _buildScript } from './build-script';
 import { _hideOverlay } from './highlight';
 import { openPanel } from './panel';
+import { _ownPids } from './point-probe';
 import type { PendingRecording, RecordedWaitAct, StepRecord } from './records';
 import { _debugLog, _emit, _minimizeMainWindow, ANCHOR_H, ANCHOR_W, S } from './state';
 
@@ -96,10 +96,8 @@ export async function testRunPending(): Promise<ReplayResult | Failure> {
   }
   logTexts('testRunPending', pending.steps);
   _minimizeMainWindow();
-  const own = [S._panel, S._mainWindow].filter(isLive);
-  const pids = own.flatMap(window => attempt(() => window.webContents.getOSProcessId(), []));
   try {
-    return await runSteps(script, {}, pids);
+    return await runSteps(script, {}, _ownPids());
   } finally {
     _hideOverlay();
   }

@@ -33,12 +33,13 @@ function* linesFromEnd(text: string): Generator<string> {
 const NODE_VERSION = /^Node\.js v\d/;
 const FIELD = /^(?:\s|\}|- )/;
 
-/** npm names the reason first and then gives advice. */
+/** npm names the reason first and then gives advice. Of a script that failed it knows only where. */
 const NPM = /^npm (?:ERR!|error)/;
-const NPM_DETAIL = /^npm \S+(?:$| (?:code|syscall|path|errno|A complete log of this run) )/;
+const NPM_DETAIL =
+  /^npm \S+(?:$| (?:code|syscall|path|errno|workspace|location|command|Lifecycle script|Error: command failed|A complete log of this run)(?: |$))/;
 
 export function _lastMeaningfulLine(text: string): string {
-  const reason = reasonOfWindowsPowerShell(text);
+  const reason = reasonOfWindowsPowerShell(text) || reasonOfGit(text);
   if (reason) return reason;
   let isOfNode = false;
   let ofNpm = '';
@@ -55,6 +56,26 @@ export function _lastMeaningfulLine(text: string): string {
     }
   }
   return ofNpm;
+}
+
+/** git gives advice behind these. */
+const GIT_REASON =
+  /^(?:fatal: |error: (?:Your local changes|The following untracked) |There is no tracking )/;
+/** What kept it from there stands before. */
+const NO_REMOTE = 'fatal: Could not read from remote repository.';
+const ADVICE_LINES = 16;
+/** No advice, but a later failure. */
+const LATER_FAILURE = /error|fail|exception|denied|cannot|错误|失败|无法/i;
+
+function reasonOfGit(text: string): string {
+  let isOfRemote = false;
+  let left = ADVICE_LINES;
+  for (const line of linesFromEnd(text)) {
+    if (line === NO_REMOTE) isOfRemote = true;
+    else if (GIT_REASON.test(line) || (isOfRemote && line)) return line;
+    else if (LATER_FAILURE.test(line) || --left === 0) break;
+  }
+  return isOfRemote ? NO_REMOTE : '';
 }
 
 /** The last line of an error, which may be broken in two. */

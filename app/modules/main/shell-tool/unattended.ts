@@ -7,6 +7,12 @@ export const UNATTENDED = {
   NO_COLOR: '1',
   // Nobody can answer.
   GIT_TERMINAL_PROMPT: '0',
+  // git's own: names beyond ASCII as they are, and the message or the list of steps that it would open an editor for.
+  GIT_CONFIG_COUNT: '2',
+  GIT_CONFIG_KEY_0: 'core.quotePath',
+  GIT_CONFIG_VALUE_0: 'false',
+  GIT_CONFIG_KEY_1: 'core.editor',
+  GIT_CONFIG_VALUE_1: ':',
 };
 
 /** Of a line that overwrites itself the last version, as a console shows it in the end. */

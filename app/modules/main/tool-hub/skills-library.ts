@@ -29,9 +29,12 @@ function readDir(folder: string): SkillEntry[] {
 
 /** Front matter between two lines of three dashes, then the body. */
 const DOCUMENT = /^---\n(.*?)\n---\n?(.*)$/s;
+const partsOf = (document: string) => DOCUMENT.exec(document.replace(/\r\n?/g, '\n'));
+
+export const hasFrontMatter = (document: string): boolean => partsOf(document) !== null;
 
 function parseSkill(id: string, document: string): SkillEntry | undefined {
-  const match = DOCUMENT.exec(document.replace(/\r\n?/g, '\n'));
+  const match = partsOf(document);
   if (!match) return undefined;
   const fields = parseFrontMatter(match[1]!);
   return {

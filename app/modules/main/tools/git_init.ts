@@ -3,6 +3,7 @@ import { messageOf } from '../../../common/error-text';
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
 import { type Created, findGit, initRepo } from '../brain/git/brain-git-guard';
 import { findRepo, NO_GIT } from '../brain/git/repository';
+import { hasGate, installHook } from '../pipeline/pipeline-scaffold';
 
 const schema: ToolSchema = {
   name: 'git_init',
@@ -33,6 +34,8 @@ async function run({ confirmed }: { confirmed?: unknown } = {}, ctx: Partial<Too
     }
     const result = await initRepo(root, gitCmd);
     if (!result.ok) return fail('建库失败: init-failed');
+    // The project got its gate while it had no repository to put the hook in.
+    if (hasGate(root)) installHook(root);
     return { success: true, output: wordCreated(result), initialized: true };
   } catch (error) {
     return fail(`建库异常: ${messageOf(error)}`);

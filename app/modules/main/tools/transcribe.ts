@@ -1,4 +1,5 @@
 // The tool that writes speech down, with the time of each sentence.
+import { placedMedia } from '../media/placed-media';
 import { needVideoOp } from '../media/video-op';
 import { defineTool } from './tool-sdk';
 
@@ -35,7 +36,7 @@ export default defineTool({
   run: ({ videoPath, modelSize }, ctx) =>
     needVideoOp(
       '听写失败（检查 faster-whisper 依赖与模型）',
-      { op: 'transcribe', videoPath, modelSize: modelSize ?? 'base' },
+      { op: 'transcribe', ...placedMedia({ videoPath }, ctx?.workspaceDir), modelSize: modelSize ?? 'base' },
       LISTEN_MS,
       ctx,
       'transcribe',

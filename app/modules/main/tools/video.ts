@@ -2,6 +2,7 @@
 import { stat } from 'node:fs/promises';
 import { messageOf } from '../../../common/error-text';
 import { isRecord } from '../../../common/is-record';
+import { placedMedia } from '../media/placed-media';
 import { runVideoOp } from '../media/video-op';
 import { defineTool } from './tool-sdk';
 
@@ -120,7 +121,8 @@ export default defineTool({
     },
     required: ['op'],
   },
-  async run(params, ctx) {
+  async run(given, ctx) {
+    const params = placedMedia(given, ctx?.workspaceDir);
     const { op } = params;
     const tell = (phase: string, rest: object = {}) =>
       ctx?.progress?.({ tool: 'video', step_id: ctx.step_id, phase, op, ...rest });

@@ -61,7 +61,7 @@ export default defineTool({
         return unreachable(url, address, messageOf(error, '未知错误'), allowInsecure === true);
       }
 
-      const { status, body, redirect } = reply;
+      const { redirect } = reply;
       const target = redirect && (attempt(() => new URL(redirect, address).href) ?? redirect);
       if (target && isSameHost(url, target)) {
         if (visited.size > MAX_HOPS) return stopped(`重定向超过 ${MAX_HOPS} 跳，已停止`);
@@ -70,35 +70,8 @@ export default defineTool({
         continue;
       }
 
-      const binary = target ? undefined : kindOfBinary(body.subarray(0, HEAD_BYTES));
-      if (binary) throw refusalOf(binary, address, '不是网页', ctx?.workspaceDir);
-      const module = require.resolve('../web/page-text');
-      const page = await onThread(module, readPage, body, MAX_CHARACTERS, reply.type);
-      if (target) {
-        tell('done', { url, status });
-        return leadsAway(target, status, page.title, body.length);
-      }
-      const truncated = page.isTruncated;
-      const content = truncated ? `${page.text}\n\n... (截断至50KB)` : page.text;
-      const hint = truncated
-        ? `要看其余部分，请先${downloadOf(address, ctx?.workspaceDir).way}，再用 read 分段读。`
-        : '';
-      if (!page.isHtml) {
-        tell('done', { url, size: page.size });
-        return { success: true, status, content, truncated, hint };
-      }
-      tell('done', { url, title: page.title, size: content.length });
-      return {
-        success: true,
-        status,
-        content,
-        truncated,
-        hint,
-        title: page.title,
-        format: 'text/extracted',
-        originalSize: page.size,
-        extractedSize: content.length,
-      };
+      const done = (more: object) => tell('done', { url, ...more });
+      return readReply(reply, { address, target, folder: ctx?.workspaceDir, done });
     }
     return stopped('检测到重定向环，已停止');
   },
@@ -110,6 +83,46 @@ interface Reply {
   /** Where the server sends whoever asks. */
   redirect?: string;
   body: Buffer;
+}
+
+interface Origin {
+  address: string;
+  /** On another host, where the server sends whoever asks. */
+  target: string | undefined;
+  folder: string | undefined;
+  done(more: object): void;
+}
+
+async function readReply({ status, type, body }: Reply, { address, target, folder, done }: Origin) {
+  const binary = target ? undefined : kindOfBinary(body.subarray(0, HEAD_BYTES));
+  if (binary) throw refusalOf(binary, address, '不是网页', folder);
+  const module = require.resolve('../web/page-text');
+  const { text, title, size, isHtml, isTruncated } = await onThread(
+    module,
+    readPage,
+    body,
+    MAX_CHARACTERS,
+    type,
+  );
+  if (target) {
+    done({ status });
+    return leadsAway(target, status, title, body.length);
+  }
+  const content = isTruncated ? `${text}\n\n... (截断至50KB)` : text;
+  const hint = isTruncated ? `要看其余部分，请先${downloadOf(address, folder).way}，再用 read 分段读。` : '';
+  const result = { success: true, status, content, truncated: isTruncated, hint };
+  if (!isHtml) {
+    done({ size });
+    return result;
+  }
+  done({ title, size: content.length });
+  return {
+    ...result,
+    title,
+    format: 'text/extracted',
+    originalSize: size,
+    extractedSize: content.length,
+  };
 }
 
 async function fetchOnce(url: string, more: RequestOptions, folder?: string): Promise<Reply> {

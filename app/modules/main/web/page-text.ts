@@ -74,8 +74,9 @@ function htmlToText(page: string): string {
   text = text
     // Their closing tags may be left out.
     .replace(/<t[dh](?=[\s>])/gi, '\t$&')
+    .replace(/(?:<\/(?:li|tr|d[dt])\s*>\s*)?<(?=(?:li|tr|d[dt]|p)[\s>])/gi, '\n<')
     .replace(/<br\s*\/?>/gi, '\n')
-    .replace(/<\/(?:p|h[1-6])\s*>/gi, '\n\n')
+    .replace(/<\/(?:p|h[1-6]|title)\s*>/gi, '\n\n')
     .replace(/<\/(?:li|tr|div)\s*>/gi, '\n');
   text = withoutTags(text);
   for (const [reference, character] of CHARACTERS) text = text.replaceAll(reference, character);

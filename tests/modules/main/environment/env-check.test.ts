@@ -118,10 +118,15 @@ it('tells of a machine that has everything, asking one thing at a time', async (
   });
 });
 
-it('says that Python is missing', async () => {
+it('says that Python is missing, also where Windows itself has something of that name', async () => {
+  const missing = { ok: false, detail: '未安装' };
   vi.stubEnv('PATH', '/nowhere');
-  expect((await runFullEnvCheck()).statuses.python).toEqual({ ok: false, detail: '未安装' });
+  expect((await runFullEnvCheck()).statuses.python).toEqual(missing);
   vi.unstubAllEnvs();
+  putPrograms({
+    python: 'echo Python was not found\\; run without arguments to install from the Microsoft Store; exit 1',
+  });
+  expect((await runFullEnvCheck()).statuses.python).toEqual(missing);
 });
 
 it('goes on when nothing answers', async () => {

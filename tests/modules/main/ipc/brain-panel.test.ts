@@ -97,6 +97,8 @@ describe('what has happened since the last poll', () => {
 
 it('tells how far the day has come', async () => {
   const { root, git, write } = makeRepository('.vqr/gate', 'a.js', 'b.js', 'c.css', '店 铺/d.js');
+  // Also below the top of the repository.
+  expect(await poll(join(root, '店 铺'))).toMatchObject({ git: { is_repo: true }, gitHint: null });
   const clean = await poll(root);
   expect(clean).toMatchObject({
     day: TODAY,

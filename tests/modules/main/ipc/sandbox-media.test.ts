@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { app } from 'electron';
 import { afterAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { getMediaOutDir, setVideoOutBase } from '../../../../app/modules/main/data/rpa-paths';
@@ -80,11 +80,8 @@ it('shows folders and files in other programs', async () => {
   const file = make(1, sandbox, 'a.png');
   expect(await request('video-open-out-dir')).toEqual({ success: true, dir: sandbox });
   expect(await request('sandbox-open-root')).toEqual({ success: true, dir: sandbox });
-  expect(await request('reveal-path', { path: file })).toEqual({
-    success: true,
-    action: 'reveal',
-    path: file,
-  });
+  const path = file.replaceAll(sep, '//');
+  expect(await request('reveal-path', { path })).toEqual({ success: true, action: 'reveal', path });
   const open = { path: file, mode: 'open' };
   expect(await request('reveal-path', open)).toEqual({ success: true, action: 'open', path: file });
   expect(openedElsewhere).toEqual([

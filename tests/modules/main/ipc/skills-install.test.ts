@@ -50,6 +50,12 @@ it('installs a skill where the agent finds it, replaces it and removes it', asyn
   expect(await list()).toEqual([]);
 });
 
+it('gives front matter to a document that only begins with a rule', async () => {
+  await install('ruled', { skillMd: '---\n# 做表', name: '表\n格' });
+  expect(skillsLibrary()).toContainEqual(expect.objectContaining({ name: '表 格', body: '---\n# 做表' }));
+  await request('vqr-skill-remove', { skillId: 'ruled' });
+});
+
 it('starts a new list when the old one is damaged', async () => {
   await install('a');
   writeFileSync(join(store, 'index.json'), '[1');

@@ -104,6 +104,7 @@ describe('the self-check', () => {
   it.each([
     ['7 项全部通过', true],
     ['51 suites passed, 0 failed', true],
+    ['测试全部 passed', true],
     ['我检查过了', false],
     ['语法和引用都对齐，按清单回归了一遍，没有发现任何新的问题', true],
     ['我认真地看过了每个地方，觉得应该没有什么问题，可以放心地用了', false],

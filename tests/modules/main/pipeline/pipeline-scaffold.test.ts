@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { gateVerdict } from '../../../../app/modules/main/brain/cockpit/pipeline-signals';
 import { kitRoots } from '../../../../app/modules/main/brain/kit';
 import { installHook, scaffold } from '../../../../app/modules/main/pipeline/pipeline-scaffold';
 import { onLinux } from '../../../on-linux';
@@ -120,7 +121,13 @@ it("never replaces the user's own hook", () => {
     note: expect.stringContaining('pre-commit.vqr'),
   });
   expect(textOf('.git/hooks/pre-commit')).toBe('lint');
-  expect(textOf('.git/hooks/pre-commit.vqr')).toMatch(/^#!\/bin\/sh\n# .*VQR 编程模式 · 提交闸门/);
+  const gate = textOf('.git/hooks/pre-commit.vqr');
+  expect(gate).toMatch(/^#!\/bin\/sh\n# .*VQR 编程模式 · 提交闸门/);
+  // As the note advises.
+  const merged = `#!/bin/sh\nnpm run lint\n${gate}`;
+  writeFileSync(join(root, '.git/hooks/pre-commit'), merged);
+  expect(installHook(root)).toMatchObject({ status: 'conflict' });
+  expect(textOf('.git/hooks/pre-commit')).toBe(merged);
 
   rmSync(join(root, '.git'), { recursive: true });
   writeFileSync(join(root, '.git'), 'gitdir: elsewhere');
@@ -135,6 +142,24 @@ onLinux('says so when git runs other hooks than those of the repository', () => 
     note: expect.stringContaining(join(root, '.husky/_')),
   });
   expect(existsSync(join(root, '.git/hooks/pre-commit'))).toBe(false);
+});
+
+onLinux('reaches the hooks that a linked work tree shares, and has none below the top', () => {
+  git(['init']);
+  git(['commit', '--allow-empty', '-m', 'x']);
+  git(['worktree', 'add', 'linked']);
+  expect(installHook(join(root, 'linked'))).toEqual({ ok: true, status: 'installed' });
+  expect(installHook(root)).toEqual({ ok: true, status: 'updated' });
+  scaffold(join(root, 'linked'));
+  git(['-C', 'linked', 'commit', '--allow-empty', '-m', 'x']);
+  expect(gateVerdict(join(root, 'linked'))).toMatchObject({ pass: true });
+  expect(gateVerdict(root)).toBeUndefined();
+  mkdirSync(join(root, 'sub'));
+  expect(installHook(join(root, 'sub'))).toEqual({
+    ok: true,
+    status: 'no-git',
+    note: expect.stringContaining('子文件夹'),
+  });
 });
 
 onLinux('has git ask the gate before a commit, by the user’s own rules, too', () => {

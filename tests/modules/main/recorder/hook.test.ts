@@ -43,7 +43,7 @@ function fakeWindow(handle = 0n) {
     setAlwaysOnTop: () => {},
     isFocused: () => false,
     getNativeWindowHandle: () => buffer,
-    webContents: { send: vi.fn(), getOSProcessId: () => 501 },
+    webContents: { send: vi.fn() },
   };
 }
 let highlight: ReturnType<typeof fakeWindow>;
@@ -98,7 +98,7 @@ describe('the frame', () => {
 
   it.each([
     ['the panel, by its handle', element({ windowHwnd: -2 })],
-    ['a page of the recorder', element({ processId: 501 })],
+    ['the program itself', element({ processId: process.pid })],
     ['the whole screen', element({ rect: { x: 0, y: 0, w: 1920, h: 1030 } })],
     ['nothing, three times', 'ELEM|', 'ELEM|{', element({ rect: { x: 0, y: 0, w: 0, h: 0 } })],
   ])('leaves %s alone', (_what, ...answers) => {

@@ -26,6 +26,37 @@ npm error 404 tarball, folder, http url, or git url.
 npm error A complete log of this run can be found in: C:\\npm-cache\\_logs\\2026-01-01T00_00_00_000Z-debug-0.log
 `;
 
+const NPM_WORKSPACE = `Error: Command failed: node --check a.js
+    at genericNodeError (node:internal/errors:984:15) {
+  status: 1
+}
+
+Node.js v20.20.2
+npm error Lifecycle script \`build\` failed with error:
+npm error code 1
+npm error path C:\\shop\\price
+npm error workspace @shop/price@1.0.0
+npm error location C:\\shop\\price
+npm error command failed
+npm error command C:\\Windows\\system32\\cmd.exe /d /s /c node build.mjs
+`;
+
+const NO_UPSTREAM = `fatal: The current branch x has no upstream branch.
+To push the current branch and set the remote as upstream, use
+
+    git push --set-upstream origin x
+
+To have this happen automatically for branches without a tracking
+upstream, see 'push.autoSetupRemote' in 'git help config'.
+`;
+
+const NO_REMOTE = `git@example.com: Permission denied (publickey).
+fatal: Could not read from remote repository.
+
+Please make sure you have the correct access rights
+and the repository exists.
+`;
+
 const TEST_RUN = `not ok 1 - total
 # tests 1
 # pass 0
@@ -88,6 +119,10 @@ it.each([
   ['Node.js', NODE, "Error: Cannot find module './lib'", ''],
   ['a test run', TEST_RUN, '# fail 1', ''],
   ['npm', NPM, 'npm error 404 Not Found - GET https://registry.npmjs.org/nosuch', ''],
+  ['a script of an npm workspace', NPM_WORKSPACE, 'Error: Command failed: node --check a.js', ''],
+  ['git', NO_UPSTREAM, 'fatal: The current branch x has no upstream branch.', ''],
+  ['what follows on git', `${NO_UPSTREAM}error: no such task\n`, 'error: no such task', ''],
+  ['a remote of git', NO_REMOTE, 'git@example.com: Permission denied (publickey).', ''],
   [
     'PowerShell 7',
     POWERSHELL_7,

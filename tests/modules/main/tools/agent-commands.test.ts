@@ -77,6 +77,11 @@ describe.skipIf(!realPowerShell)('the model learns how a command ended and what 
     });
     const differs = await reply('Set-Content a.txt b; git diff --quiet');
     expect(differs).toEqual({ end: SUCCESS, says: expect.stringContaining('有差异') });
+    writeFileSync(join(folder, '配置.txt'), '');
+    const commits = await reply(
+      "git add .; git -c user.name=a -c user.email=a@a commit -qm 'first'; git -c user.name=a -c user.email=a@a commit --amend",
+    );
+    expect(commits).toEqual({ end: SUCCESS, says: expect.stringMatching(/first .* 配置\.txt/) });
     const finds = await reply('Get-Content a.txt | grep a');
     expect(finds).toEqual({ end: 'success EMPTY', says: expect.stringContaining('没有匹配到任何内容') });
   });

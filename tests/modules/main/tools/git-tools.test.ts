@@ -59,7 +59,7 @@ it('git_status tells branch, changes and last commits', async () => {
 
 onLinux('git_init makes a repository once the user has agreed', async () => {
   const { root, write } = makeProject();
-  write('sub/a');
+  write('sub/a', '.vqr/gate/precommit-check.py');
   expect(await call('git_status', root)).toMatchObject({ success: true, isRepo: false, rootPath: root });
   expect((await call('git_init', root, { confirmed: 'true' })).error).toMatch(/必须先问用户同意/);
   expect((await call('git_init', ' ', { confirmed: true })).error).toMatch(/^拿不到工作区目录，没法建库。/);
@@ -68,6 +68,7 @@ onLinux('git_init makes a repository once the user has agreed', async () => {
     success: true,
     initialized: true,
   });
+  expect(existsSync(join(root, '.git/hooks/pre-commit'))).toBe(true);
   expect(await call('git_init', join(root, 'sub'), { confirmed: true })).toMatchObject({ alreadyRepo: true });
 
   // As for a project on a drive that records no owners.
@@ -96,6 +97,12 @@ it('changes nothing in a repository that git refuses to open', async () => {
     });
   }
   expect(existsSync(join(root, '.gitignore'))).toBe(false);
+
+  vi.unstubAllEnvs();
+  const bare = makeProject();
+  bare.git('init', '-q', '--bare');
+  expect((await call('git_init', bare.root, { confirmed: true })).error).toContain('裸仓库');
+  expect(existsSync(join(bare.root, '.git'))).toBe(false);
 });
 
 it('git_commit refuses until both stations before it are done', async () => {

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ProgressEvent, ToolContext, ToolResult } from '../../../../app/common/tool-types';
+import { setVideoOutBase } from '../../../../app/modules/main/data/rpa-paths';
 import { getDepsBase } from '../../../../app/modules/main/data/vqr-root';
 import { shutdown, start } from '../../../../app/modules/main/processes/py_bridge';
 import cloneTool from '../../../../app/modules/main/tools/clone_tts';
@@ -73,6 +74,17 @@ describe('video', () => {
       { ...stamp, phase: 'start', op: 'tts' },
       { ...stamp, phase: 'error', error: 'FFmpeg 崩溃' },
     ]);
+  });
+
+  it('finds files by the names that are listed', async () => {
+    const { asked } = await videoTool.run(
+      { op: 'dance', videoPath: 'film.mp4', images: [{ path: 'film.mp4', duration: 1 }, 'none.png'] },
+      { workspaceDir: folder },
+    );
+    expect(asked).toMatchObject({ videoPath: film, images: [{ path: film, duration: 1 }, 'none.png'] });
+    setVideoOutBase(folder);
+    expect(await transcribeTool.run({ videoPath: 'film.mp4' })).toMatchObject({ asked: { videoPath: film } });
+    setVideoOutBase('');
   });
 
   it('names every path that leads nowhere', async () => {

@@ -88,15 +88,15 @@ describe('web_fetch', () => {
       success: true,
       status: 404,
       title: 'Lost',
-      content: 'Lostgone',
+      content: 'Lost\n\ngone',
       format: 'text/extracted',
       originalSize: 36,
-      extractedSize: 8,
+      extractedSize: 10,
     });
     const stamp = { tool: 'web_fetch', step_id: 's1' };
     expect(events).toEqual([
       { ...stamp, phase: 'start', url: `${site}/page` },
-      { ...stamp, phase: 'done', url: `${site}/page`, title: 'Lost', size: 8 },
+      { ...stamp, phase: 'done', url: `${site}/page`, title: 'Lost', size: 10 },
     ]);
 
     answers['/data'] = send('{"a": 1}');
@@ -118,10 +118,10 @@ describe('web_fetch', () => {
 
   it('keeps the cells of a table apart', async () => {
     answers['/prices'] = send(
-      '<html><table><tr><th>no. 1<td>16.67 €</td></tr><tr><td>no. 2</td><td>3 €</td>',
+      '<html><table><tr><th>no. 1<td>16.67 €</td></tr><tr><td>no. 2</td><td>3 €</td><tr><td>no. 3<td>4 €',
     );
     const { content } = await run('web_fetch', { url: `${site}/prices` });
-    expect(content).toBe('no. 1\t16.67 €\nno. 2\t3 €');
+    expect(content).toBe('no. 1\t16.67 €\nno. 2\t3 €\nno. 3\t4 €');
   });
 
   it('says what it fetched instead of a text, and how to get at it', async () => {

@@ -23,7 +23,7 @@ it('makes lines of blocks, and leaves out what is no content', () => {
   expect(read(page)).toMatchObject({
     isHtml: true,
     title: '一 &amp; 二',
-    text: '一 & 二\nkept\none\n\ntwo\nthree\n\na\nb\n\n< &copy;',
+    text: '一 & 二\n\nkept\n\none\n\ntwo\nthree\n\na\nb\n\n< &copy;',
   });
 });
 
@@ -37,8 +37,9 @@ const PLAIN = {
     }
     return text
       .replace(/<!--.*?-->/gs, '')
+      .replace(/(<\/(li|tr|dt|dd)>\s*)?<(li|tr|dt|dd|p)(?=[\s>])/gi, '\n<$3')
       .replace(/<br\s*\/?>/gi, '\n')
-      .replace(/<\/(p|h[1-6])>/gi, '\n\n')
+      .replace(/<\/(p|h[1-6]|title)\s*>/gi, '\n\n')
       .replace(/<\/(li|tr|div)>/gi, '\n')
       .replace(/<[^>]*>/g, '')
       .replaceAll('&amp;', '&')

@@ -6,13 +6,14 @@ import type { GateVerdict, PipelineSignals } from '../../../../channels/cockpit'
 import { attempt } from '../../../../common/attempt';
 import { isRecord } from '../../../../common/is-record';
 import { localDate } from '../../../../common/logger';
+import { gitFolder } from '../git/repository';
 import { knownPaths } from '../kit';
 import { changedAt, changeLog, memoryFiles, planFile } from './day-files';
 import type { ProjectGit } from './project-git';
 
 /** Of the last commit that the gate looked at. */
 export function gateVerdict(root: string): GateVerdict | undefined {
-  const text = attempt(() => readFileSync(join(root, '.git', 'vqr-gate-last.txt'), 'utf8').trim());
+  const text = attempt(() => readFileSync(join(gitFolder(root), 'vqr-gate-last.txt'), 'utf8').trim());
   if (text === undefined) return undefined;
   const told: unknown = attempt(() => JSON.parse(text));
   if (!isRecord(told)) {

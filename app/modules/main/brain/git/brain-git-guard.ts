@@ -178,9 +178,10 @@ async function commitFirst(root: string, git: Git): Promise<GitRun | undefined> 
   return run.ok ? undefined : run;
 }
 
-/** For the cockpit; null where there is a repository that git opens, as the caller may know already. */
+/** For the cockpit; null where git opens a repository, be it one around the project, as the caller may know already. */
 export async function legacyGitHint(root: string, isOpen = false): Promise<string | null> {
-  if (hasRepo(root)) return isOpen ? null : ((await findRepo(root)).problem ?? null);
+  if (isOpen) return null;
+  if (hasRepo(root)) return (await findRepo(root)).problem ?? null;
   return (await findGit())
     ? '本项目不是 git 仓库 → 提交闸门与 6 道工序不可用（流水线走不完）。建议补建仓库。'
     : '本项目不是 git 仓库（且本机未装 git）→ 提交闸门与 6 道工序不可用。建议安装 Git 后补建仓库。';

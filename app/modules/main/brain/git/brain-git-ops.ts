@@ -9,7 +9,8 @@ import type {
 } from '../../../../channels/brain-git';
 import type { Refusal } from '../../../../channels/replies';
 import { nameAuthor } from './author';
-import { fromTop, isHash, isNew, status } from './brain-git';
+import { entryOf, fromTop, isHash, isNew } from './brain-git';
+import { brainPatterns, onlyBrain, withoutBrain } from './brain-paths';
 import { judgeCommit } from './judge-commit';
 import { makeCommit } from './make-commit';
 import { findRepo, inTurn } from './repository';
@@ -138,6 +139,7 @@ export const discardFile = (root: string, file: unknown) =>
     // Under its new name, git doesn't know the file any more, and may even ignore it.
     const cleaned = former.length ? await git('clean', '-fx', '--', fromTop(path)) : run;
     if (!cleaned.ok) return fail(`旧文件已还原，但新文件删除失败：${wordsOf(cleaned)}`);
+    if (await entryOf(root, path)) return fail(`还原失败：它仍有改动，${UNTOUCHED}`);
     return { ok: true, action: 'restored', detail: '已还原到上次提交的状态' };
   });
 
@@ -147,24 +149,30 @@ export const discardAll = (root: string, { confirm }: { confirm?: unknown } = {}
       return ask('这会丢掉所有**没提交**的改动，且**无法恢复**。确认请传 confirm:true。');
     }
     await excludeRunFiles(root);
-    const prefix = (await git('rev-parse', '--show-prefix')).out.replace(/\r?\n$/, '');
-    const { files } = await status(root);
-    const discarded = files.filter(({ path }) => path.startsWith(prefix) && !isBrain(path)).length;
     // The project may be a folder of a larger repository.
+    const prefix = (await git('rev-parse', '--show-prefix')).out.replace(/\r?\n$/, '');
+    const changes = ['.', ...withoutBrain(root)];
+    const count = async () => linesIn((await git(...LISTED, ...changes)).out);
+    const before = await count();
     await git('reset', 'HEAD', ...(prefix ? ['--', '.'] : []));
-    const restored = await git('restore', '--worktree', '--', '.', WITHOUT_BRAIN);
+    const restored = await git('restore', '--worktree', '--', ...changes);
     if (!restored.ok && !/did not match|pathspec/i.test(restored.err)) {
       return fail(`还原失败：${wordsOf(restored)}`);
     }
-    const cleaned = await git('clean', '-fd', '-e', '.vqr');
+    const kept = brainPatterns(root, prefix).flatMap(pattern => ['-e', pattern]);
+    const cleaned = await git('clean', '-fd', ...kept);
     if (!cleaned.ok) return fail(`清理新文件失败：${wordsOf(cleaned)}`);
-    return { ok: true, discarded, detail: `已丢弃 ${discarded} 个文件的改动` };
+    const left = await count();
+    const discarded = before - left;
+    const rest = left > 0 ? `；还有 ${left} 个没有丢弃，${UNTOUCHED}` : '';
+    return { ok: true, discarded, detail: `已丢弃 ${discarded} 个文件的改动${rest}` };
   });
 
-/** What the brain remembers of the project, and the tasks of other conversations, are no changes of the user's. */
-const isBrain = (path: string) => /(?:^|\/)\.vqr\//.test(path);
-const BRAIN = ':(top,glob)**/.vqr/**';
-const WITHOUT_BRAIN = ':(top,exclude,glob)**/.vqr/**';
+/** File by file: of a new folder that holds the brain and nothing else, git would name the folder. */
+const LISTED = ['status', '--porcelain', '--untracked-files=all', '--'];
+const linesIn = (listing: string) => listing.split('\n').filter(Boolean).length;
+
+const UNTOUCHED = '可能属于子模块或里面的另一个仓库（请到那里丢弃），或者仓库还没有任何提交';
 
 /** Back to the state before a commit, by one more commit that undoes it and all that followed. */
 export const rollback = (root: string, { hash, confirm }: { hash?: unknown; confirm?: unknown } = {}) =>
@@ -172,7 +180,7 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
     const from = String(hash ?? '').trim();
     if (!isHash(from)) return fail('请指定要回滚到哪一次提交');
     await excludeRunFiles(root);
-    const changes = await git('status', '--porcelain', '--', ':(top)', WITHOUT_BRAIN);
+    const changes = await git(...LISTED, ':(top)', ...withoutBrain(root));
     if (changes.ok && changes.out) return fail(UNCOMMITTED);
     if (!(await git('rev-parse', '--verify', `${from}^`)).ok) return fail(FIRST_COMMIT);
     const range = `${from}^..HEAD`;
@@ -186,17 +194,9 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
     }
 
     // Giving up would take back whatever is staged.
-    await git('reset', '--quiet', 'HEAD', '--', BRAIN);
-    const reverted = await git('revert', '--no-commit', '--no-edit', range);
-    const isSame = reverted.ok && (await git('diff', '--cached', '--quiet')).ok;
-    if (!reverted.ok || isSame) {
-      await git('revert', '--abort');
-      if (isSame) return fail(NOTHING_SINCE);
-      if (/local changes/.test(reverted.err)) return fail(UNCOMMITTED_BRAIN);
-      return fail(
-        `回滚时发生冲突（这几条提交改过同一处代码）—— 已中止，你的代码没有变化。 建议让 AI 帮你处理：告诉它「我要撤销 ${from} 之后的改动」。`,
-      );
-    }
+    await git('reset', '--quiet', 'HEAD', '--', ...onlyBrain(root));
+    const refusal = await stageReverse(git, from, range);
+    if (refusal) return fail(refusal);
     await nameAuthor(git);
     const subject = `[手动] 回滚：撤销 ${from} 之后的 ${count} 次改动（可再撤销）`;
     const run = await makeCommit(git, () => git('commit', '-m', subject, '--no-verify'));
@@ -207,6 +207,17 @@ export const rollback = (root: string, { hash, confirm }: { hash?: unknown; conf
     const detail = `已回到「${from}」之前的状态（产生了一条撤销记录，可再撤销）`;
     return { ok: true, reverted: count, hash: await headOf(git), detail };
   });
+
+/** Answers why it can't be done; then everything is as it was. */
+async function stageReverse(git: Git, from: string, range: string): Promise<string> {
+  const reverted = await git('revert', '--no-commit', '--no-edit', range);
+  if (reverted.ok && !(await git('diff', '--cached', '--quiet')).ok) return '';
+  await git('revert', '--abort');
+  if (reverted.ok) return NOTHING_SINCE;
+  if (/local changes/.test(reverted.err)) return UNCOMMITTED_BRAIN;
+  if (/index\.lock/.test(reverted.err)) return `回滚失败：${wordsOf(reverted)}`;
+  return `回滚时发生冲突（这几条提交改过同一处代码）—— 已中止，你的代码没有变化。 建议让 AI 帮你处理：告诉它「我要撤销 ${from} 之后的改动」。`;
+}
 
 const UNCOMMITTED = '工作区有未提交的改动 —— 请先【提交】或【丢弃】，再回滚（否则回滚会和这些改动冲突）';
 const UNCOMMITTED_BRAIN =

@@ -106,8 +106,11 @@ export async function diff(root: string, { hash, file, maxLines }: DiffOptions =
 export const isHash = (text: string) => /^[\da-f]{4,64}$/i.test(text);
 
 /** One that was only taken out of the index is listed twice, first as deleted: git still knows it. */
+export const entryOf = async (root: string, file: string): Promise<StatusEntry | undefined> =>
+  (await status(root)).files.find(({ path }) => path === file);
+
 export const isNew = async (root: string, file: string): Promise<boolean> =>
-  (await status(root)).files.find(({ path }) => path === file)?.untracked === true;
+  (await entryOf(root, file))?.untracked === true;
 
 const NEW_FILE =
   '🔴 这是【新文件】（还没被 git 跟踪），所以没有"改动对比"—— 它的内容就是新增的。提交后会出现在历史里。';

@@ -1,5 +1,5 @@
 // Which repository a folder belongs to, and whose turn it is to change it.
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt';
 import { takeTurn } from '../../../../common/take-turn';
@@ -12,12 +12,13 @@ export interface RepositoryState {
 }
 
 export const NO_GIT = '本机没有 Git，请先在环境面板安装 Git 再试';
+const NO_WORK_TREE = '这是 Git 仓库自己的文件夹（裸仓库或 .git），里面没有工作区，不能当项目用';
 const LOOK_MS = 5000;
 
 /** Git refuses to look into a repository of another account, for one, and says what helps. */
 export async function findRepo(root: string, program?: string): Promise<RepositoryState> {
   const run = await runGit(root, ['rev-parse', '--is-inside-work-tree'], { program, timeoutMs: LOOK_MS });
-  if (run.ok) return { isRepo: run.out.trim() === 'true' };
+  if (run.ok) return run.out.trim() === 'true' ? { isRepo: true } : { isRepo: false, problem: NO_WORK_TREE };
   if (/not a git repository/i.test(run.err)) return { isRepo: false };
   return { isRepo: false, problem: run.failure.includes('ENOENT') ? NO_GIT : run.err.trim() || wordsOf(run) };
 }
@@ -29,6 +30,14 @@ export function repositoryAbove(folder: string): string | undefined {
     if (existsSync(join(top, '.git'))) return top;
     if (top === dirname(top)) return undefined;
   }
+}
+
+/** Git's own folder of a project. Linked work trees and submodules have a file in its place that names it. */
+export function gitFolder(root: string): string {
+  const top = repositoryAbove(root) ?? root;
+  const place = join(top, '.git');
+  const named = /^gitdir: (.+)/.exec(attempt(() => readFileSync(place, 'utf8'), ''))?.[1];
+  return named ? resolve(top, named.trimEnd()) : place;
 }
 
 /** As the file system writes it: Windows opens a folder by many names. */

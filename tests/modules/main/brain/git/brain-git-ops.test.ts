@@ -208,6 +208,32 @@ describe('discard', () => {
     ]);
   });
 
+  it('spares the brain in the folder where older versions kept it, and no more of that folder', async () => {
+    const project = makeRepository('[1]/ai/locks.json', '[1]/ai/server.js');
+    const { root, write } = project;
+    write('[1]/ai/locks.json', '[1]/ai/server.js', '[1]/ai/memory/L4.md', '[1]/ai/new.js');
+    expect(await discardAll(join(root, '[1]'), { confirm: true })).toMatchObject({ ok: true, discarded: 2 });
+    expect(changesOf(project)).toEqual([' M [1]/ai/locks.json', '?? [1]/ai/memory/']);
+  });
+
+  it('says so when something stays: a submodule’s own changes, or what no commit has yet', async () => {
+    const { root, git, write } = makeRepository('a');
+    const { root: inner } = makeRepository('b');
+    git('-c', 'protocol.file.allow=always', 'submodule', 'add', inner, 'inner');
+    git('commit', '-qam', 'inner');
+    write('a', 'inner/b');
+    const stays = expect.stringMatching(/子模块/);
+    expect(await discardFile(root, 'inner')).toEqual({ ok: false, error: stays });
+    expect(await discardAll(root, { confirm: true })).toEqual({ ok: true, discarded: 1, detail: stays });
+
+    const fresh = makeProject();
+    fresh.git('init', '-q');
+    fresh.write('a');
+    fresh.git('add', 'a');
+    expect(await discardFile(fresh.root, 'a')).toMatchObject({ ok: false });
+    expect(await discardAll(fresh.root, { confirm: true })).toMatchObject({ discarded: 0 });
+  });
+
   it('leaves what lies beside the project in a larger repository', async () => {
     const project = makeRepository('app/a', 'other');
     const { root, git, write } = project;
@@ -301,6 +327,9 @@ describe('rollback', () => {
     git('config', 'gpg.program', 'false');
     expect(await refusals(hashOf('HEAD'))).toMatch(/^生成"撤销记录"失败：error: gpg/);
     expect(changesOf(project)).toEqual([]);
+
+    writeFileSync(join(root, '.git', 'index.lock'), '');
+    expect(await refusals(hashOf('HEAD'))).toMatch(/^回滚失败：fatal: .*index\.lock/);
 
     write('new');
     expect(await refusals(hashOf('HEAD'))).toMatch(/^工作区有未提交的改动/);
