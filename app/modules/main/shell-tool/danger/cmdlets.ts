@@ -35,6 +35,7 @@ const ROWS: Record<string, string> = {
   'set-content sc add-content ac': `path:writes value ${WRITES} ? nonewline asbytestream`,
   'out-file': `filepath:writes encoding ${WRITES} path:writes inputobject width ? append noclobber nonewline`,
   'new-item ni mkdir md': `path - itemtype type name value target ${ITEMS}`,
+  'new-temporaryfile': '?',
   'copy-item copy cpi cp': `path destination:writes ${READS} fromsession tosession ? recurse container`,
   'move-item mi move mv': `path:writes destination:writes ${WRITES}`,
   'rename-item ren rni': `path:writes newname ${WRITES}`,

@@ -6,8 +6,8 @@ import { nameIn, pathOf } from './evaluate';
 import { joinedLine } from './programs';
 import { readPowerShell } from './read-powershell';
 import { callBlock, runForEach } from './run';
-import type { Scope } from './scope';
-import { known, NUMBER, ONE_NAME, SOME_NAME, textOf, UNKNOWN, type Value } from './value';
+import { innerScope, type Scope, setVariable } from './scope';
+import { known, NOTHING, NUMBER, ONE_NAME, SOME_NAME, textOf, UNKNOWN, union, type Value } from './value';
 
 /** Methods of .NET that change files: which of what they are given. */
 const METHODS: [RegExp, 'deletes' | 'writes', from: number, to: number][] = [
@@ -26,9 +26,13 @@ const METHODS: [RegExp, 'deletes' | 'writes', from: number, to: number][] = [
 /** These may also be given a stream: only a place that is known counts. */
 const SAVES = /^io\.streamwriter::new$|^\.save(?:as\d?|tofile)?$/;
 
+const NEW_LIST = /^collections\.(?:arraylist|generic\.(?:hashset|list|queue|stack)\[.*\])::new$/;
+
 /** What others answer. */
 const PLAIN: Record<string, Value | undefined> = {
   'io.path::getrandomfilename': ONE_NAME,
+  // A new file that nobody else knows is no place to ask about.
+  'io.path::gettempfilename': NOTHING,
   'io.path::gettemppath': known(tmpdir()),
   'guid::newguid': ONE_NAME,
   'datetime::now': ONE_NAME,
@@ -56,7 +60,13 @@ const PATHS: Record<string, (given: readonly Value[]) => Value> = {
 };
 
 export function invoke(written: string, given: readonly Value[], scope: Scope, of?: Value): Value {
-  const name = written.toLowerCase();
+  const name = written.toLowerCase().replace(/^system\./, '');
+  if (scope.functions[name]) {
+    const own = innerScope(scope);
+    if (of) setVariable(own, 'this', of);
+    return scope.line.perform({ name, words: [], given: given.map(value => ({ value })) }, own);
+  }
+  if (NEW_LIST.test(name)) return union([NOTHING, ...given]);
   if (name.startsWith('math::')) return NUMBER;
   if (name === 'scriptblock::create') {
     return { ...UNKNOWN, block: readPowerShell(joinedLine(wordsOf(given[0]))) };

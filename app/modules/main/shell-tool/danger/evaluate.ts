@@ -7,6 +7,7 @@ import {
   type Fields,
   known,
   listOf,
+  NOTHING,
   NUMBER,
   ONE_NAME,
   SOME_NAME,
@@ -107,6 +108,8 @@ const COUNT = /^(?:Count|Length|Id|Year|Month|Day|Hour|Minute|Second|Ticks)$/i;
 const FOLDER = /^(?:Directory|DirectoryName|Parent|PSParentPath)$/i;
 /** Methods that leave a path where it is. */
 const KEEPS = /^(?:ToString|Trim|TrimEnd|TrimStart|ToLower|ToUpper|Normalize)$/i;
+/** Methods that put more into a list. */
+const ADDS = /^(?:Add|AddRange|Enqueue|Insert|Push)$/i;
 /** Methods that make another name of a name. */
 const RENAMES = /^(?:Substring|Insert|Remove|PadLeft|PadRight)$/i;
 /** What names no other place: neither a separator nor a way up. */
@@ -144,13 +147,15 @@ function memberOf(
   const owner = evaluate(of, scope);
   const member = textOf(evaluate(name, scope));
   const values = given?.map(value => evaluate(value, scope));
-  const isType = of.kind === 'text' && !of.isQuoted && of.written.startsWith('[');
+  if (of.kind === 'text' && !of.isQuoted && of.written.startsWith('[')) {
+    return scope.line.invoke(`${of.text.slice(1, -1)}::${member}`, values ?? [], scope);
+  }
   // Of a class that the line defines.
-  const method = `${isType ? `${of.text.slice(1, -1)}::` : '.'}${member}`.toLowerCase();
-  if (values && scope.functions[method]) {
-    const own = innerScope(scope);
-    if (!isType) setVariable(own, 'this', owner);
-    return scope.line.perform({ name: method, words: [], given: values.map(value => ({ value })) }, own);
+  const method = `.${member.toLowerCase()}`;
+  if (values && scope.functions[method]) return scope.line.invoke(method, values, scope, owner);
+  if (values && ADDS.test(member) && of.kind === 'variable' && !owner.fields) {
+    setVariable(scope, of.name ?? '', union([owner, ...values]));
+    return NOTHING;
   }
   const field = owner.fields?.get(member.toLowerCase());
   if (field && !values) return field;
@@ -167,7 +172,6 @@ function memberOf(
       ]),
     };
   }
-  if (isType) return scope.line.invoke(method.replace(/^system\./, ''), values ?? [], scope);
   if (!values) {
     if (PLACE.test(member) || (of.kind === 'variable' && /^matches$/i.test(of.name ?? ''))) return owner;
     const part = NAMES.get(member.toLowerCase());
@@ -185,7 +189,7 @@ function memberOf(
   // The end of a path: `$file.FullName.Substring($root.Length)`
   const isEnd = /^Substring$/i.test(member) && values.length === 1 && given?.[0]?.kind !== 'text';
   if (isEnd && owner.isKnown && !textOf(owner).includes('..')) return SOME_NAME;
-  const answer = scope.line.invoke(`.${member}`, values, scope, owner);
+  const answer = scope.line.invoke(method, values, scope, owner);
   return answer.isKnown || answer.texts[0] ? answer : { ...answer, texts: [written] };
 }
 

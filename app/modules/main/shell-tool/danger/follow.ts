@@ -65,8 +65,9 @@ function runLine(line: string, scope: Scope): Value {
     scope,
   );
   // What nobody calls by name may still run in another way.
-  for (const { block, isCalled, scope: around } of Object.values(functions).map(each => each!)) {
-    if (block && !isCalled) callBlock(block, [], around);
+  for (const [name, own] of Object.entries(functions)) {
+    const isMethod = /^\.|::/.test(name);
+    if (own?.block && !own.isCalled && !isMethod) callBlock(own.block, [], own.scope);
   }
   return output;
 }

@@ -89,6 +89,7 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
     write([place], scope, values.get('value')?.texts.join('\n'));
     return placesOf(place, scope);
   },
+  'new-temporaryfile': () => NOTHING,
   'start-process'({ values, scope }) {
     const program = values.get('filepath') ?? values.get('path');
     if (!program) return undefined;
@@ -138,8 +139,8 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
     return process?.isKnown && call.piped ? invoke(`.${process.texts[0]}`, [], scope, call.piped) : undefined;
   },
   'new-object'({ values, scope }) {
-    const type = textOf(values.get('typename') ?? NOTHING).replace(/^System\./i, '');
-    return invoke(`${type}::new`, [values.get('argumentlist') ?? UNKNOWN], scope);
+    const given = values.get('argumentlist');
+    return invoke(`${textOf(values.get('typename') ?? NOTHING)}::new`, given ? [given] : [], scope);
   },
   'group-object': passes,
   'get-filehash': given => OWN_WORK['get-item']?.(given),

@@ -57,11 +57,10 @@ const isElsewhere = ({ text, isKnown }: Word) =>
   isKnown && /^(?:[a-z]:[\\/]|\\\\|(?:\.\.|~)[\\/])/i.test(text);
 
 /** The last word, unless it is what the program reads. */
-const writesLastPlace: Changing = ({ words }) => ({
-  writes: words
-    .slice(-1)
-    .filter(word => isElsewhere(word) && !/^(?:-i|identify)$/.test(words.at(-2)?.text ?? '')),
-});
+const writesLastPlace: Changing = ({ words }) => {
+  const isRead = words.at(-2)?.text === '-i' || words[0]?.text === 'identify';
+  return { writes: isRead ? [] : words.slice(-1).filter(isElsewhere) };
+};
 
 /** A part of the system that a command of the program takes away or sets. */
 const inSystem =
