@@ -88,9 +88,9 @@ const QUOTED = /(["'`])((?:\\.|(?!\1)[^\\])*)\1/gs;
 const DELETES_IN_CODE =
   /\b(?:rm|rmdir|unlink|rmSync|rmdirSync|unlinkSync|rmtree|os\.remove)\((?:\s*r?(["'`])([^"'`\n]+)\1)?/g;
 
-/** `fs.writeFileSync('D:/x', …)`, `open(r'D:\x', 'w')`, `book.save('D:/x')` */
+/** `fs.writeFileSync('D:/x', …)`, `open(r'D:\x', 'w')`, `book.save('D:/x')`, `shutil.copy(a, 'D:/x')` */
 const WRITES_IN_CODE =
-  /\b(?:(?:write|append)File(?:Sync)?|save|to_(?:csv|excel|json)|open(?=\([^,()]+,\s*["'][wax]))\(\s*r?(["'`])([^"'`\n/][^"'`\n]*)\1/g;
+  /\b(?:(?:(?:write|append)File(?:Sync)?|save|to_(?:csv|excel|json)|(?:mkdir|rename)(?:Sync)?|makedirs|shutil\.move|open(?=\([^,()]+,\s*["'][wax]))\(|copy\w*\([^,()]+,)\s*r?(["'`])([^"'`\n/][^"'`\n]*)\1/g;
 
 const ABSOLUTE = /^(?:[a-z]:|~)[\\/]/i;
 

@@ -6,7 +6,7 @@ import { makeFolders, note, remove, write } from './changes';
 import { cmdletOf } from './cmdlets';
 import { evaluate } from './evaluate';
 import { performCmdlet } from './powershell';
-import { changesOf, innerOf, namesCommits } from './programs';
+import { answersNames, changesOf, innerOf } from './programs';
 import { callBlock, runForEach, runInner, splat } from './run';
 import type { Scope } from './scope';
 import { type Command, UnreadableLine } from './syntax-tree';
@@ -89,5 +89,5 @@ function performProgram(call: Call, scope: Scope): Value {
   if (changes.writes?.length) write(changes.writes.map(valueOfWord), scope);
   if (inner) runInner(inner, scope);
   for (const { value } of call.given) if (value?.block) runForEach(value, scope, call.piped);
-  return namesCommits(call) ? SOME_NAME : UNKNOWN;
+  return answersNames(call) ? SOME_NAME : UNKNOWN;
 }

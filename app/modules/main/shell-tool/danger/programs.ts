@@ -71,7 +71,7 @@ const inSystem =
   };
 
 const CHANGES = byProgram<Changing>({
-  'rm rmdir del erase rd rimraf': deletesAll,
+  'rm rmdir del erase rd rimraf sdelete': deletesAll,
   'move mv mkdir md takeown tee': writesAll,
   attrib: (call, shell) => ({ writes: operandsOf(call, shell).filter(({ text }) => !/^\+/.test(text)) }),
   'ren rename icacls mklink': writesFirst,
@@ -128,6 +128,7 @@ const CHANGES = byProgram<Changing>({
     };
   },
   'ffmpeg magick scp': writesLastPlace,
+  'yt-dlp': ({ words }) => ({ writes: valuesOf(words, /^(?:-[oP]|--output|--paths)/).filter(isElsewhere) }),
   docker: (call, shell) => (call.words[0]?.text === 'cp' ? writesLastPlace(call, shell) : undefined),
   reg: inSystem('writes', / (?:add|copy|import|load|restore) /i),
   dism: inSystem('deletes', / \/(?:apply|disable|remove|startcomponentcleanup)/i),
@@ -349,8 +350,12 @@ export function innerOf(call: Call): Inner | undefined {
 }
 
 const COMMIT_NAMES =
-  /^(?:rev-parse (?:--(?:short|abbrev-ref|verify)\S* )*[\w@]|describe\b|branch --show-current$|log (?=.*--(?:pretty=)?format[=:]%h(?: |$)))/i;
+  /^git (?:rev-parse (?:--(?:short|abbrev-ref|verify)\S* )*[\w@]|describe\b|branch --show-current$|log (?=.*--(?:pretty=)?format[=:]%h(?: |$)))/i;
 
-/** git answers with the names of commits and branches, which never lead to another place. */
-export const namesCommits = ({ name, words }: Call) =>
-  name === 'git' && COMMIT_NAMES.test(words.map(({ text }) => text).join(' '));
+const FILE_NAMES = /^(?:git (?:ls-files|diff .*--name-only)|rg (?:.* )?(?:-\w*l|--files\S*)|fd)(?= |$)/;
+
+/** Names of commits and branches, or of files below this folder, never lead to another place. */
+export function answersNames({ name, words }: Call): boolean {
+  const line = [name, ...words.map(({ text }) => text)].join(' ');
+  return COMMIT_NAMES.test(line) || (FILE_NAMES.test(line) && !words.some(isElsewhere));
+}
