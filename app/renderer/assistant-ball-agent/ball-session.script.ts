@@ -62,11 +62,11 @@ function syncBallTaskSession(): void {
 function clearBallPanel(): void {
   if (typeof messages !== 'undefined') messages.length = 0;
   __ab.messagesEl.replaceChildren();
-  closeDrawers();
 }
 
 function newSession(): void {
   newSessionId();
+  closeDrawers();
   clearBallPanel();
   currentConversation = ballConversation();
   syncBallTaskSession();
@@ -138,7 +138,12 @@ async function deleteSession(id: string): Promise<void> {
   loadSessionList();
 }
 
-async function loadSession(id: string): Promise<void> {
+function loadSession(id: string): Promise<void> {
+  closeDrawers();
+  return showSession(id);
+}
+
+async function showSession(id: string): Promise<void> {
   __ab.currentSessionId = id;
   clearBallPanel();
   __VQR_CHAT_MESSAGES_EL = __ab.messagesEl;
@@ -161,13 +166,15 @@ async function loadSession(id: string): Promise<void> {
   }
 }
 
+/** The service may take its time: the drawers that the user has opened meanwhile stay open. */
 async function resumeLastSession(): Promise<void> {
   if (!vqr()) return;
+  const begun = __ab.currentSessionId;
   const { sessions = [] } = await askForBallSessions().catch((): CloudReply => ({}));
-  // Who has asked something meanwhile stays where they asked it.
-  if (__ab.running) return;
+  // Who has asked something meanwhile, or gone to another conversation, stays there.
+  if (begun !== __ab.currentSessionId || begun === __ab.config.lastSessionId) return;
   const last = sessions.find(({ session_id }) => session_id === __ab.config.lastSessionId) ?? sessions[0];
-  if (last) await loadSession(last.session_id);
+  if (last) await showSession(last.session_id);
   else sayInBallPanel('嗨，我是你的悬浮助手小企鹅 🐧 可以直接聊天，也能调用工具帮你做很多事。');
 }
 

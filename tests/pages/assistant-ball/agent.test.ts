@@ -163,6 +163,35 @@ test('sessions are listed, opened and, with two clicks, deleted', async () => {
   expect(await evaluate(`[__ab.currentSessionId === '${older}', _taskSessionId]`)).toEqual([false, '']);
 });
 
+test('the last conversation comes late without taking away what the user has begun meanwhile', async () => {
+  const { evaluate, openPanel } = ball;
+  await openPanel();
+  await evaluate(`newSession(); quickChat('早先的问题')`);
+  await expect.poll(() => evaluate('__ab.running')).toBe(false);
+  const last = await evaluate('__ab.currentSessionId');
+
+  /** What is current after `action` was done before the service has answered. */
+  const resumeAfter = (action: string) =>
+    evaluate(`(async () => {
+      const { getToken } = vqrBall;
+      const held = new Promise(resolve => { window.goOn = resolve; });
+      vqrBall.getToken = () => held.then(getToken);
+      const resumed = resumeLastSession();
+      vqrBall.getToken = getToken;
+      ${action};
+      goOn();
+      await resumed;
+      return [__ab.currentSessionId, __ab.settingsDrawer.hidden];
+    })()`);
+  await evaluate('newSession()');
+  expect(await resumeAfter('abSettingsBtn.click()')).toEqual([last, false]);
+  await evaluate('newSession()');
+  expect(await resumeAfter(`window.asked = __ab.currentSessionId; quickChat('?'); finalizeRun()`)).toEqual([
+    await evaluate('asked'),
+    true,
+  ]);
+});
+
 test('an answer stays with its conversation, also one of a model on this machine', async () => {
   const { page, evaluate, openPanel } = ball;
   const panel = page.locator('#abMessages');

@@ -131,8 +131,9 @@ describe.runIf(hasNetwork)('models of the model runner', () => {
     });
 
     server.files['a.gguf'] = { body: gguf, stallsAt: 2.5 * MEGABYTE };
+    server.requests.length = 0;
     const running = ask('ollama-pull', url, 'a');
-    await vi.waitFor(() => expect(shared._modelDownloads.get('a')?.req).toBeTruthy());
+    await vi.waitFor(() => expect(server.requests).toHaveLength(1));
     await request('cancel-model-download', 'a');
     expect(await running).toEqual({ success: false, error: '用户取消' });
     expect(await request('scan-pending-downloads')).toEqual({});
