@@ -92,20 +92,19 @@ const DELETES_IN_CODE =
 const WRITES_IN_CODE =
   /\b(?:(?:(?:write|append)File(?:Sync)?|save|to_(?:csv|excel|json)|(?:mkdir|rename)(?:Sync)?|makedirs|shutil\.move|open(?=\([^,()]+,\s*["'][wax]))\(|copy\w*\([^,()]+,)\s*r?(["'`])([^"'`\n/][^"'`\n]*)\1/g;
 
-const ABSOLUTE = /^(?:[a-z]:|~)[\\/]/i;
+const ABSOLUTE = /^(?:[a-z]:[\\/]|~(?![^\\/]))/i;
+const HOME_IN_CODE = /\b(?:Path\.home|homedir)\(\)/;
 
 const plain = (text: string) => text.replaceAll('\\\\', '\\');
 
 /** Beside what it changes by name, only what is refused everywhere counts of the commands that it may run. */
 export function judgeCode(code: string, scope: Scope): void {
   const texts = [...code.matchAll(QUOTED)].map(([, , text]) => plain(text!));
+  const places = texts.filter(text => ABSOLUTE.test(text));
+  if (HOME_IN_CODE.test(code)) places.push('~');
   for (const [, , path] of code.matchAll(DELETES_IN_CODE)) {
     // What a variable names is most likely one of the places that the code knows.
-    remove(
-      path ? [known(plain(path))] : texts.filter(text => ABSOLUTE.test(text)).map(text => known(text)),
-      'delete',
-      scope,
-    );
+    remove([known(...(path ? [plain(path)] : places))], 'delete', scope);
   }
   for (const [, , path] of code.matchAll(WRITES_IN_CODE)) write([known(plain(path!))], scope);
   for (const text of texts) {

@@ -36,6 +36,9 @@ const PLAIN: Record<string, Value | undefined> = {
   'io.path::gettemppath': known(tmpdir()),
   'guid::newguid': ONE_NAME,
   'datetime::now': ONE_NAME,
+  'datetime::utcnow': ONE_NAME,
+  'datetimeoffset::now': ONE_NAME,
+  'datetimeoffset::utcnow': ONE_NAME,
 };
 
 /** What methods answer that deal with paths. */

@@ -107,7 +107,7 @@ const TIME = /^\w*Time(?:Utc)?$/i;
 const COUNT = /^(?:Count|Length|Id|Year|Month|Day|Hour|Minute|Second|Ticks)$/i;
 const FOLDER = /^(?:Directory|DirectoryName|Parent|PSParentPath)$/i;
 /** Methods that leave a path where it is. */
-const KEEPS = /^(?:ToString|Trim|TrimEnd|TrimStart|ToLower|ToUpper|Normalize)$/i;
+const KEEPS = /^(?:ToString|Trim|TrimEnd|TrimStart|ToLower|ToUpper|ToUnixTime\w*|Normalize)$/i;
 /** Methods that put more into a list. */
 const ADDS = /^(?:Add|AddRange|Enqueue|Insert|Push)$/i;
 /** Methods that make another name of a name. */
@@ -130,6 +130,13 @@ function replaced(owner: Value, from: Value, to: Value, written: string): Value 
 
 /** A pattern that means just one text. */
 const PLAIN_PATTERN = /^\^?((?:[^\\^$.|?*+()[\]{}]|\\\W)+)$/;
+
+/** `-replace '[^\w-]', ''` and `-replace '[\\/:*?]', '_'` leave no separator in a text, whatever it was. */
+function leavesName(given: Value): boolean {
+  const [pattern = given, to = known('')] = given.items ?? [];
+  const cleans = /^\[(?:\^(?:\\[wds]|[^\]\\/:])+|(?=[^\]]*\\\\)(?=[^\]]*\/)[^\]]+)\]\+?$/;
+  return pattern.isKnown && cleans.test(textOf(pattern)) && isHarmless(to);
+}
 
 /** `$file -replace [regex]::Escape($from), $to` */
 function replacedByPattern(first: Value, right: Expression, scope: Scope, written: string): Value {
@@ -248,6 +255,7 @@ function combined(
     case '-replace':
     case '-ireplace':
     case '-creplace':
+      if (leavesName(second)) return ONE_NAME;
       return isHarmless(second) ? first : replacedByPattern(first, right, scope, written);
     case '-split':
       return piecesOf(first, second, written);

@@ -14,7 +14,7 @@ export interface Changes {
 }
 
 /** Programs from elsewhere know no switches with a slash. */
-const ONLY_DASHES = /^(?:chmod|chown|cp|curl|find|git|ls|mv|rimraf|rm|shx|tee|wget)$/;
+const ONLY_DASHES = /^(?:chmod|chown|cp|curl|del-cli|find|git|ls|mv|rimraf|rm|shx|tee|wget)$/;
 
 /** The words without switches and their values. */
 function operandsOf({ name, words }: Call, shell: Shell, takesValue = /^$/): Word[] {
@@ -71,7 +71,7 @@ const inSystem =
   };
 
 const CHANGES = byProgram<Changing>({
-  'rm rmdir del erase rd rimraf sdelete': deletesAll,
+  'rm rmdir del erase rd rimraf del-cli sdelete': deletesAll,
   'move mv mkdir md takeown tee': writesAll,
   attrib: (call, shell) => ({ writes: operandsOf(call, shell).filter(({ text }) => !/^\+/.test(text)) }),
   'ren rename icacls mklink': writesFirst,

@@ -31,6 +31,8 @@ export interface Block {
   parameters: Parameter[];
   statements: Statement[];
   written: string;
+  /** Where it stands for several, of which one runs. */
+  any?: readonly Block[];
 }
 
 /** `-Name`, `-Name:value` or a value alone. */

@@ -49,7 +49,7 @@ export function union(all: readonly Value[]): Value {
     texts: [...new Set(values.flatMap(({ texts }) => texts))],
     isKnown: values.every(({ isKnown }) => isKnown),
     ...(values.every(({ isOpaque }) => isOpaque) && { isOpaque: true }),
-    block: values.find(({ block }) => block)?.block,
+    block: eitherBlock(values.flatMap(({ block }) => block ?? [])),
     fields: fieldsOfAll(values),
     items: itemsOfAll(values),
   };
@@ -93,6 +93,21 @@ export const eachOf = (value: Value): Value => (value.items ? union(value.items)
 function itemsOfAll([first, ...others]: readonly Value[]): readonly Value[] | undefined {
   if (!others.every(({ items }) => items?.length === first?.items?.length)) return undefined;
   return first?.items?.map((item, at) => union([item, ...others.map(({ items }) => items![at]!)]));
+}
+
+/** One that runs any of them. */
+function eitherBlock(blocks: readonly Block[]): Block | undefined {
+  const [first, ...others] = new Set(blocks.flatMap(block => block.any ?? [block]));
+  if (!first || others.length === 0) return first;
+  const any = [first, ...others];
+  const parameters = new Map(any.flatMap(block => block.parameters.map(each => [each.name, each])));
+  const ways = any.map(({ statements }) => statements);
+  return {
+    any,
+    parameters: [...parameters.values()],
+    statements: [{ kind: 'ways', ways, isSure: true }],
+    written: first.written,
+  };
 }
 
 /** Of several tables: what a name stands for in any of them. */
