@@ -2,6 +2,7 @@
 import { win32 } from 'node:path';
 import { ifReadable } from '../if-readable';
 import { type Call, wordsOf } from './call';
+import { readCode } from './read-code';
 import { type Actions, noActions, type Scope, shellScope } from './scope';
 import type { Shell } from './syntax-tree';
 import { isWholeDrive, targetsOf } from './target';
@@ -82,35 +83,16 @@ function judgeApart(text: string, shell: Shell, scope: Scope): Actions {
   return actions;
 }
 
-const QUOTED = /(["'`])((?:\\.|(?!\1)[^\\])*)\1/gs;
-
-/** `fs.rmSync('D:/x')`, `shutil.rmtree(r'D:\x')`, `path.unlink()` */
-const DELETES_IN_CODE =
-  /\b(?:rm|rmdir|unlink|rmSync|rmdirSync|unlinkSync|rmtree|os\.remove)\((?:\s*r?(["'`])([^"'`\n]+)\1)?/g;
-
-/** `fs.writeFileSync('D:/x', …)`, `open(r'D:\x', 'w')`, `book.save('D:/x')`, `shutil.copy(a, 'D:/x')` */
-const WRITES_IN_CODE =
-  /\b(?:(?:(?:write|append)File(?:Sync)?|save|to_(?:csv|excel|json)|(?:mkdir|rename)(?:Sync)?|makedirs|shutil\.move|open(?=\([^,()]+,\s*["'][wax]))\(|copy\w*\([^,()]+,)\s*r?(["'`])([^"'`\n/][^"'`\n]*)\1/g;
-
-const ABSOLUTE = /^(?:[a-z]:[\\/]|~(?![^\\/]))/i;
-const HOME_IN_CODE = /\b(?:Path\.home|homedir)\(\)/;
-
-const plain = (text: string) => text.replaceAll('\\\\', '\\');
-
 /** Beside what it changes by name, only what is refused everywhere counts of the commands that it may run. */
 export function judgeCode(code: string, scope: Scope): void {
-  const texts = [...code.matchAll(QUOTED)].map(([, , text]) => plain(text!));
-  const places = texts.filter(text => ABSOLUTE.test(text));
-  if (HOME_IN_CODE.test(code)) places.push('~');
-  for (const [, , path] of code.matchAll(DELETES_IN_CODE)) {
-    // What a variable names is most likely one of the places that the code knows.
-    remove([known(...(path ? [plain(path)] : places))], 'delete', scope);
-  }
-  for (const [, , path] of code.matchAll(WRITES_IN_CODE)) write([known(plain(path!))], scope);
+  const { deleted, written, texts } = readCode(code);
+  if (deleted.length > 0) remove([known(...deleted)], 'delete', scope);
+  write([known(...written)], scope);
   for (const text of texts) {
-    const { calls, deleted } = judgeApart(text, 'cmd', scope);
+    const actions = judgeApart(text, 'cmd', scope);
     // Without a switch it is more likely a sentence.
-    scope.line.actions.calls.push(...calls.filter(({ words }) => words.some(word => /^[-/]/.test(word))));
-    scope.line.actions.deleted.push(...deleted.filter(isWholeDrive));
+    const calls = actions.calls.filter(({ words }) => words.some(word => /^[-/]/.test(word)));
+    scope.line.actions.calls.push(...calls);
+    scope.line.actions.deleted.push(...actions.deleted.filter(isWholeDrive));
   }
 }
