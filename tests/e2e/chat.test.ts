@@ -165,16 +165,19 @@ const close = async (window: Page) => {
 };
 
 it('goes on showing a command after its page was loaded anew, and can still cancel it', async () => {
-  await runStep('pwsh', { command: 'sleep 4322' });
-  await vi.waitFor(() => expect(sleepers(4322)).not.toEqual([]));
+  // In the conversation that the user looks at, which need not be the last.
+  await page.locator('.conversation').first().click();
+  await runStep('pwsh', { command: 'echo 先前; sleep 4322' });
+  await lastRun('running').getByText('先前', { exact: true }).waitFor();
   await page.reload();
-  await lastRun('running').getByText('sleep 4322').waitFor();
+  await lastRun('running').getByText('先前', { exact: true }).waitFor();
   await lastRun('running').getByText('取消').click();
-  await lastRun('cancelled').getByText('sleep 4322').waitFor();
+  await lastRun('cancelled').getByText('先前', { exact: true }).waitFor();
   await vi.waitFor(() => expect(sleepers(4322)).toEqual([]));
 });
 
 it('takes a question back when its run was stopped elsewhere', async () => {
+  await page.locator('.conversation').last().click();
   await runStep('write', { file_path: join(program.home, '不写.txt'), content: '无' });
   await lastRun('waiting').waitFor();
   await page.locator('.conversation').first().click();

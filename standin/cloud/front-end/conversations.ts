@@ -13,6 +13,8 @@ import { type Conversation, followsRuns, showRuns } from './runs';
 import { createWelcome } from './welcome';
 
 const REFRESH_MS = 2000;
+/** The conversation that the user looks at, also after the page was loaded anew. */
+const SHOWN = 'shown-conversation';
 
 const conversations: Conversation[] = [];
 let current: Conversation | undefined;
@@ -24,6 +26,7 @@ export const currentConversation = () => current!;
 
 function select(conversation: Conversation): void {
   current = conversation;
+  sessionStorage.setItem(SHOWN, conversation.id);
   conversationTitle.textContent = conversation.name;
   messagePane.replaceChildren(conversation.messages);
   showLatest();
@@ -84,8 +87,11 @@ export async function openConversations(): Promise<void> {
     setInterval(() => followsRuns() && refresh(task), REFRESH_MS);
     return;
   }
+  const shown = sessionStorage.getItem(SHOWN);
   const kept = await keptConversations();
   await Promise.all(kept.map(conversation => refresh(showConversation(conversation))));
+  const shownBefore = conversations.find(({ id }) => id === shown);
+  if (shownBefore) select(shownBefore);
   if (kept.length === 0) addConversation('teacher', '桌面助手');
 }
 

@@ -24,9 +24,12 @@ export function followEnd(screen: HTMLElement, change: () => void): void {
 
 const MAX_OUTPUT = 4000;
 
+/** What is kept of a long output. */
+export const endOf = (output: string) => output.slice(-MAX_OUTPUT);
+
 /** Adds what a command has printed; the beginning of a long output goes. */
 export function appendOutput(screen: HTMLElement, chunk: string): void {
-  screen.textContent = (screen.textContent + chunk).slice(-MAX_OUTPUT);
+  screen.textContent = endOf(screen.textContent + chunk);
   screen.scrollTop = screen.scrollHeight;
 }
 

@@ -78,7 +78,7 @@ async function listVoices(): Promise<Entry[]> {
 
 async function cloneVoice(): Promise<unknown> {
   const { path, error } = await desktop.selectAudioFile();
-  if (!path) return { error };
+  if (!path) return error && { error };
   return asking('克隆声音', ['名字', '录音里说的话'], (name, words) =>
     desktop.generateCosyVoice(name, path, words),
   )();
@@ -125,6 +125,7 @@ const placeEntry = ({ name, human, advice }: AllowedPlace): Entry => ({
 });
 
 async function listPlaces(): Promise<Entry[]> {
+  if (!workspace()) throw new Error('先在输入框下面选择工作区');
   const view = await desktop.brainExfilGet(workspace());
   if (!view.ok) throw new Error(view.error);
   const unconfirmed = view.untracked.map(({ name, url }) => ({

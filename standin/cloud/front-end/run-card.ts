@@ -17,6 +17,9 @@ const STATE_TEXTS: Record<State, string> = {
 };
 const MAX_LINES = 8;
 
+/** Who didn't begin a run hears of its end in short. */
+const LEFT_OUT = ' …(中略)… ';
+
 /** What the step is about; where it runs says less. */
 const subjectOf = ({ workdir = '', ...params }: Record<string, unknown>) =>
   String(Object.values(params).find(value => typeof value === 'string' && value) ?? workdir);
@@ -89,8 +92,9 @@ export function createRunCard(run: BegunRun, cancel: () => void): RunCard {
       clearInterval(clock);
       showState(outcomeOf(result), ms);
       stop.remove();
-      // The result has it all; that of a cancelled run has nothing.
-      if (result['stdout'] !== undefined) output.remove();
+      // The result mostly has it all; that of a cancelled run has nothing.
+      const { stdout } = result;
+      if (stdout !== undefined && !String(stdout).includes(LEFT_OUT)) output.remove();
       answer.append(resultView(result));
       return { ...run, output: output.textContent, ms, result };
     },

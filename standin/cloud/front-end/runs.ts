@@ -12,7 +12,7 @@ import {
   keepRun,
 } from './conversation-store';
 import { cloudUrl, desktop, programStart } from './desktop';
-import { followEnd } from './dom';
+import { endOf, followEnd } from './dom';
 import { createRunCard, finishedCard, type RunCard } from './run-card';
 import { type FinishedStep, STEP_EVENT } from './step-event';
 
@@ -34,7 +34,13 @@ const questions = new Map<string, Question>();
 /** Runs that wait for an answer end with the page that asked, and nobody hears of it. */
 const ASKED = 'asked-when-left';
 const askedWhenLeft: string[] = JSON.parse(sessionStorage.getItem(ASKED) ?? '[]');
-addEventListener('pagehide', () => sessionStorage.setItem(ASKED, JSON.stringify([...questions.keys()])));
+/** What unfinished runs have printed, those of other windows included: their cards may be made later. */
+const PRINTED = 'printed-when-left';
+const printed = new Map<string, string>(JSON.parse(sessionStorage.getItem(PRINTED) ?? '[]'));
+addEventListener('pagehide', () => {
+  sessionStorage.setItem(ASKED, JSON.stringify([...questions.keys()]));
+  sessionStorage.setItem(PRINTED, JSON.stringify([...printed]));
+});
 
 /** Where questions show, and who wants to know of them. */
 interface Asking {
@@ -71,10 +77,12 @@ export function watchProgress(access: Access, { placeOf, reveal, onChange }: Ask
     const id = String(event['execute_id']);
     const card = cards.get(id);
     if (isApprovalRequest(event)) return ask(event, id, card);
+    if (event.phase === 'output') printed.set(id, endOf((printed.get(id) ?? '') + event['chunk']));
     if (card) followEnd(card.element.parentElement!, () => card.showProgress(event));
     // Only the end of the whole step tells how long it took.
     if (!('ms' in event)) return;
     closeQuestion(id);
+    printed.delete(id);
     const { ok: success, result, error, code } = event;
     followed.get(id)?.({
       step_id: '',
@@ -107,6 +115,7 @@ function follow(run: BegunRun, conversation: Conversation): void {
     await desktop.cancelExecuteTool(run.id);
     finish(CANCELLED);
   });
+  card.showProgress({ phase: 'output', chunk: printed.get(run.id) ?? '' });
   followed.set(run.id, finish);
   if (isStale(run)) finish(CUT_OFF);
   else if (askedWhenLeft.includes(run.id)) finish(CANCELLED);
