@@ -118,10 +118,16 @@ function ballSessionItem({ session_id: id, preview, last_at }: NonNullable<Cloud
   return item;
 }
 
+let newestBallList: Promise<CloudReply> | undefined;
+
 async function loadSessionList(): Promise<void> {
   if (!vqr()) return;
   try {
-    const { sessions = [] } = await askForBallSessions();
+    const list = askForBallSessions();
+    newestBallList = list;
+    const { sessions = [] } = await list;
+    // An older answer may come last.
+    if (list !== newestBallList) return;
     const items = sessions.map(ballSessionItem);
     $('abSessionsList').replaceChildren(
       ...(items.length > 0 ? items : [abCreate('div', { className: 'ab-empty' }, '暂无历史对话')]),

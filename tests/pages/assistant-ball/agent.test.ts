@@ -141,8 +141,8 @@ test('sessions are listed, opened and, with two clicks, deleted', async () => {
   const older = await ask('第一个问题');
   await ask('很长的问题'.repeat(10));
   await page.click('#abSessionsBtn');
-  await page.getByText('第一个问题').last().waitFor();
-  expect(await page.locator('.ab-session-preview').first().textContent()).toBe('很长的问题'.repeat(8));
+  const newest = page.locator('.ab-session-preview').first();
+  await expect.poll(() => newest.textContent()).toBe('很长的问题'.repeat(8));
   await page.locator('.ab-session-preview').last().click();
   expect(await evaluate('[__ab.currentSessionId, _taskSessionId, abSessions.hidden]')).toEqual([
     older,
