@@ -73,8 +73,13 @@ const inSystem =
 const CHANGES = byProgram<Changing>({
   'rm rmdir del erase rd rimraf del-cli sdelete': deletesAll,
   'move mv mkdir md takeown tee': writesAll,
-  attrib: (call, shell) => ({ writes: operandsOf(call, shell).filter(({ text }) => !/^\+/.test(text)) }),
-  'ren rename icacls mklink': writesFirst,
+  // Without a change to make, these two only tell what is set.
+  attrib: (call, shell) =>
+    has(call.words, /^[-+]/)
+      ? { writes: operandsOf(call, shell).filter(({ text }) => !text.startsWith('+')) }
+      : undefined,
+  icacls: (call, shell) => (has(call.words, /^\/(?!t$|c$)/i) ? writesFirst(call, shell) : undefined),
+  'ren rename mklink': writesFirst,
   'copy cp xcopy': writesLast,
   'chmod chown': writesRest,
   robocopy(call, shell) {
