@@ -9,6 +9,13 @@ import { defineTool } from './tool-sdk';
 
 const TEXT_LENGTH = 6000;
 
+const HOW_TO_FIND =
+  '页面上没有这个 selector 指的元素。用 find_by_text 按文字找它（会给出可用的 selector），或先用 extract 看看页面上有什么。';
+const NO_SUCH_TEXT =
+  '没有带这段文字的链接、按钮或输入框（大小写也要一致）。换一段更短的文字，或用 extract 看看页面上写了什么。';
+const NO_FIELD = '这个元素不能输入文字。请选 input、textarea、select 或可编辑区域。';
+const NOT_TAKEN = '这个输入框不接受这段文字（下拉框要给出它有的选项，日期写成 2026-01-31，数字框只写数字）。';
+
 const parameters = {
   type: 'object',
   properties: {
@@ -57,12 +64,15 @@ const ACTIONS: Record<Params['action'], Action> = {
   },
   async extract({ selector, truncate }) {
     const element = selector ? `document.querySelector(${literal(selector)})` : 'document.body';
-    const text = String((await runInPage(`${element}?.innerText`)) ?? '');
+    const found = await runInPage(`${element}?.innerText`);
+    if (selector && found == null) return { text: '', length: 0, notFound: true, hint: HOW_TO_FIND };
+    const text = String(found ?? '');
     return { text: text.slice(0, truncate || TEXT_LENGTH), length: text.length };
   },
   async find_by_text({ text }) {
     if (!text) throw new Error('find_by_text 需要 text');
-    return (await runInPage<object | null>(findByText(text))) ?? { found: false };
+    const found = await runInPage<object | null>(findByText(text));
+    return found ?? { found: false, notFound: true, hint: NO_SUCH_TEXT };
   },
 };
 
@@ -104,7 +114,7 @@ const literal = (text: string) => JSON.stringify(text);
 
 const onElement = (selector: string, action: string) => `(() => {
   const element = document.querySelector(${literal(selector)});
-  if (!element) return { ok: false, err: 'not found' };
+  if (!element) return { ok: false, err: 'not found', error: ${literal(HOW_TO_FIND)} };
   ${action}
   return { ok: true };
 })()`;
@@ -114,8 +124,14 @@ const onElement = (selector: string, action: string) => `(() => {
  * no value: its text is replaced like a person would, who deletes it for none. An insertion of none would take the
  * last paragraph away, and with it the place for the next text.
  */
-const fillWith = (text: string) => `
-  const text = ${literal(text)};
+const fillWith = (given: string) => `
+  const given = ${literal(given)};
+  const option = [...(element.options ?? [])].find(each => [each.value, each.text].includes(given));
+  const text = option ? option.value : given;
+  const before = element.value;
+  if (!element.isContentEditable && !('value' in element)) {
+    return { ok: false, err: 'not editable', error: ${literal(NO_FIELD)} };
+  }
   if (element.isContentEditable) {
     element.focus();
     getSelection().selectAllChildren(element);
@@ -125,19 +141,29 @@ const fillWith = (text: string) => `
   } catch {
     element.value = text;
   }
+  if (text && element.value === '') {
+    element.value = before;
+    return { ok: false, err: 'not accepted', error: ${literal(NOT_TAKEN)} };
+  }
   for (const name of ['input', 'change']) element.dispatchEvent(new Event(name, { bubbles: true }));
   element.focus();`;
 
+/** The first element with the text. Its selector leads to it, and to no other of its kind. */
 const findByText = (text: string) => `(() => {
+  const nameOf = each => (each.id ? '#' + CSS.escape(each.id) : each.tagName.toLowerCase());
+  const pathOf = each => {
+    if (document.querySelectorAll(nameOf(each)).length === 1) return nameOf(each);
+    const { parentElement: parent } = each;
+    return pathOf(parent) + ' > :nth-child(' + ([...parent.children].indexOf(each) + 1) + ')';
+  };
   const usable = 'a, button, input, textarea, select, [role="button"], [contenteditable="true"]';
   const ownText = ({ innerText, value, placeholder }) => (innerText || value || placeholder || '').trim();
   const element = [...document.querySelectorAll(usable)].find(each => ownText(each).includes(${literal(text)}));
   if (!element) return null;
-  const tag = element.tagName.toLowerCase();
   const { x, y, width, height } = element.getBoundingClientRect();
   return {
-    selector: element.id ? '#' + element.id : tag,
-    tag,
+    selector: document.querySelector(nameOf(element)) === element ? nameOf(element) : pathOf(element),
+    tag: element.tagName.toLowerCase(),
     text: (element.innerText || element.value || '').trim().slice(0, 50),
     rect: { x: Math.round(x), y: Math.round(y), w: Math.round(width), h: Math.round(height) },
   };
@@ -157,6 +183,10 @@ async function screenshot() {
 
 async function navigate({ url }: Params, ctx?: Partial<ToolContext>) {
   if (!url) throw new Error('navigate 需要 url');
+  // "localhost:3000" begins with no scheme but with a host.
+  if (!/^[a-z][a-z\d+.-]*:(?!\d)/i.test(url)) {
+    throw new Error(`网址要写完整，以 http:// 或 https:// 开头：${url}`);
+  }
   const report = (event: { phase: string; ok?: true }) =>
     ctx?.progress?.({ tool: 'workspace_browser', url, ...event });
   // The page that hosts the tab brings it into view, which may open it in the first place.

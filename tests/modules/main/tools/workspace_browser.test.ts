@@ -11,6 +11,7 @@ import browserTool from '../../../../app/modules/main/tools/workspace_browser';
 const PAGE = `<!doctype html><title>Form</title><body>
 <input id=name value=old><textarea placeholder="Say it"></textarea>
 <a href="#x">Other "page"</a><button onclick="done = event.isTrusted">Send</button>
+<select><option value=1>One<option value=2>Two</select><div><button>Not yet</button><button>Later</button></div><h1>Form</h1>
 <div contenteditable=true><p> Send it </p></div>
 <script>seen = []; for (const name of ['input', 'change']) addEventListener(name, e => seen.push([name, e.target.value]))</script>`;
 
@@ -54,6 +55,9 @@ it('goes to an address and says whether it has arrived', async () => {
     actualUrl: `${address}/`,
     error: { code: 'NAVIGATE_FAILED', message: '未到达目标页' },
   });
+  expect(await run('navigate', { url: address.replace('http://', '') })).toMatchObject({
+    summary: expect.stringMatching(/^执行失败：网址要写完整/),
+  });
   const nobody = createServer().listen(0);
   await once(nobody, 'listening');
   const { port } = nobody.address() as AddressInfo;
@@ -90,12 +94,23 @@ it('reads, fills and clicks what is on the page', async () => {
   expect(await run('click', { selector: '#none' })).toMatchObject({ ok: false, err: 'not found' });
 
   expect(await run('extract', { selector: 'a', truncate: 5 })).toMatchObject({ text: 'Other', length: 12 });
-  expect(await run('extract', { selector: '#none' })).toMatchObject({ text: '', length: 0 });
+  expect(await run('extract', { selector: '#none' })).toMatchObject({ text: '', outcome: 'not_found' });
   expect((await run('extract'))['text']).toContain('Send it');
 
   expect(await run('find_by_text', { text: 'Send' })).toMatchObject({ selector: 'button', text: 'Send' });
   expect(await run('find_by_text', { text: 'Say it' })).toMatchObject({ tag: 'textarea', text: '' });
   expect(await run('find_by_text', { text: 'send' })).toMatchObject({ found: false });
+  const { selector } = await run('find_by_text', { text: 'Later' });
+  expect(await run('extract', { selector })).toMatchObject({ text: 'Later' });
+  expect(await run('type', { selector: 'select', text: 'Two' })).toMatchObject({ ok: true });
+  expect(await run('exec', { code: 'document.querySelector("select").value' })).toMatchObject({
+    result: '2',
+  });
+  expect(await run('type', { selector: 'select', text: 'Three' })).toMatchObject({ ok: false });
+  expect(await run('type', { selector: 'h1', text: 'a' })).toMatchObject({
+    ok: false,
+    error: { message: expect.stringContaining('不能输入文字') },
+  });
   const editor = { selector: '[contenteditable]' };
   for (const text of ['', '你好 <b>']) {
     expect(await run('type', { ...editor, text })).toMatchObject({ ok: true });
