@@ -155,6 +155,10 @@ function spillName(tag: string): string {
 
 const NETWORK_FAILURE =
   /ConnectTimeout|ReadTimeout|SSLError|ProxyError|MaxRetryError|ConnectionError|getaddrinfo failed|Connection refused|Name or service not known|RemoteDisconnected|TimeoutError|httpcore|urllib3|requests\.exceptions/i;
+const REFUSED = /refused|积极拒绝|(?:failed|unable|couldn't) to connect|无法连接到远程服务器/i;
+const THIS_MACHINE = /\blocalhost\b|\b127\.0\.0\.1\b|\[::1\]/i;
+const isLocalRefusal = (text: string, command: string) =>
+  REFUSED.test(text) && THIS_MACHINE.test(`${command}\n${text}`);
 /** The last alternative is a line with both words: looked for once a line, since outputs can be long. */
 const MODEL_HUB = /huggingface|hf_hub|snapshot_download|from_pretrained|^(?=.*下载).*模型/im;
 const MIRROR_HOST = new URL(MODEL_HUB_MIRROR).host;
@@ -162,7 +166,11 @@ const MIRROR_HOST = new URL(MODEL_HUB_MIRROR).host;
 /** The causes that an error text shows, in this order. */
 const CAUSES: readonly { applies(text: string, command: string): boolean; tip: string }[] = [
   {
-    applies: text => NETWORK_FAILURE.test(text),
+    applies: isLocalRefusal,
+    tip: '本机这个端口上没有程序在听——服务还没启动、还没就绪，或用了别的端口。先看服务的输出，再请求。',
+  },
+  {
+    applies: (text, command) => NETWORK_FAILURE.test(text) && !isLocalRefusal(text, command),
     tip: `网络请求失败（脚本在联网下载/访问接口时断了）。下一步二选一：①改用本机已封装好的工具（听写用 transcribe、识别用 ocr），别自己写脚本下载模型；②确需下载时先设国内镜像（如 HF_ENDPOINT=${MODEL_HUB_MIRROR}）或用本地缓存目录。`,
   },
   {

@@ -115,6 +115,8 @@ it.each([
   ['目录名称无效', 'DIR x', '目标是个文件夹'],
   ['目录名称无效', 'type dirx', ''],
   ["'rm' is NOT recognized as an internal or external command", 'rm', '命令不存在'],
+  ['Connection refused', 'curl http://127.0.0.1:80', '本机这个端口上没有程序在听——.*再请求。$'],
+  ['https://example.com: Connection refused', 'npm i', '网络请求失败'],
   ["The string 'x' was not recognized as a valid DateTime.", '[datetime]"x"', ''],
 ])('translateError(%j, %j)', (text, command, start) => {
   const translation = translateError(text, command);

@@ -103,10 +103,10 @@ it('reads, fills and clicks what is on the page', async () => {
   const { selector } = await run('find_by_text', { text: 'Later' });
   expect(await run('extract', { selector })).toMatchObject({ text: 'Later' });
   expect(await run('type', { selector: 'select', text: 'Two' })).toMatchObject({ ok: true });
+  expect(await run('type', { selector: 'select', text: 'Three' })).toMatchObject({ ok: false });
   expect(await run('exec', { code: 'document.querySelector("select").value' })).toMatchObject({
     result: '2',
   });
-  expect(await run('type', { selector: 'select', text: 'Three' })).toMatchObject({ ok: false });
   expect(await run('type', { selector: 'h1', text: 'a' })).toMatchObject({
     ok: false,
     error: { message: expect.stringContaining('不能输入文字') },
