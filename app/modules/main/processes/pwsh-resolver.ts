@@ -87,6 +87,10 @@ export function resolvePwshPath(options?: PwshOptions): PwshResolution {
  */
 const UTF8_PROLOGUE = '$OutputEncoding=[Console]::OutputEncoding=[System.Text.UTF8Encoding]::new($false)';
 
+/** Tables are as wide as the console, which nobody sees, and longer values are cut off. Only Windows lets it be set. */
+const WIDE_PROLOGUE =
+  ';&{try{$s=$Host.UI.RawUI.BufferSize;$s.Width=300;$Host.UI.RawUI.BufferSize=$s}catch{$Error.Clear()}}';
+
 /**
  * By itself PowerShell ends with 1 for every failure. Windows PowerShell also takes the mere use of a redirected error
  * stream for one. `exit` would lose tables that are still being printed. The sign in front ends a line that goes on.
@@ -104,7 +108,7 @@ const USING = /^(?:\s*using\s[^\n;]*[;\n])+/i;
  */
 export function buildPwshArgs(command = '', _version?: string): string[] {
   const [using = ''] = USING.exec(command) ?? [];
-  const lines = [using + UTF8_PROLOGUE, command.slice(using.length), EXIT_CODE_EPILOGUE];
+  const lines = [using + UTF8_PROLOGUE + WIDE_PROLOGUE, command.slice(using.length), EXIT_CODE_EPILOGUE];
   return ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', lines.join('\n')];
 }
 

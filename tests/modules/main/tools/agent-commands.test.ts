@@ -67,6 +67,11 @@ describe.skipIf(!realPowerShell)('the model learns how a command ended and what 
     expect(await reply(command)).toEqual({ end, says: expect.stringMatching(says) });
   });
 
+  it.runIf(process.platform === 'win32')('of long names in a table', async () => {
+    const path = `C:\\${'a'.repeat(200)}`;
+    expect((await reply(`[pscustomobject]@{ FullName = '${path}' }`)).says).toBe(`FullName -------- ${path}`);
+  });
+
   onLinux('of git and of a search', async () => {
     execFileSync('git', ['init', '--quiet'], { cwd: folder });
     writeFileSync(join(folder, 'a.txt'), 'a\n');
