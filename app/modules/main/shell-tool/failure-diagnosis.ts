@@ -10,13 +10,19 @@ interface Failure {
 }
 
 /** "Not recognized" alone is also said of dates and numbers. */
-export const NO_SUCH_COMMAND =
+const NO_SUCH_COMMAND =
   /is not recognized as (?:an internal or external command|(?:a|the) name of a cmdlet)|不是内部或外部命令|无法将.{1,300}识别为|command not found/i;
 
 const says =
   (...pieces: string[]) =>
   ({ text }: Failure) =>
     pieces.some(piece => text.includes(piece));
+
+/** As other shells set a variable: PowerShell takes it for a program. */
+const SETS_VARIABLE = /^\s*(?:export\s+)?\w+=/;
+
+export const lacksCommand = (text: string, command: string) =>
+  NO_SUCH_COMMAND.test(text) && !SETS_VARIABLE.test(command);
 
 const DIAGNOSES: readonly { applies(failure: Failure): boolean; hint: string }[] = [
   {
@@ -35,7 +41,11 @@ const DIAGNOSES: readonly { applies(failure: Failure): boolean; hint: string }[]
     hint: '路径或文件不存在——请先用 ls/dir 查目标路径下到底有什么（以工具返回的清单为准），把真实存在的路径填进命令，禁止心算/猜测路径',
   },
   {
-    applies: ({ text }) => NO_SUCH_COMMAND.test(text),
+    applies: ({ command, text }) => SETS_VARIABLE.test(command) && NO_SUCH_COMMAND.test(text),
+    hint: "PowerShell 不这样设环境变量——写成 $env:NAME='值'; 后面接命令",
+  },
+  {
+    applies: ({ command, text }) => lacksCommand(text, command),
     hint: '命令不存在（不是内部或外部命令）——很可能是把 Linux 命令写进 Windows 了（rm/cat/ls 等在 Windows 不存在，Windows 对应是 del/type/dir），或该命令未安装。请改用工具清单里别的工具（删文件用 delete 工具），不要反复试同一条命令',
   },
   {

@@ -10,7 +10,7 @@ const NOISE: readonly RegExp[] = [
   // git
   /^(?:hint: |Use '--' to separate paths from revisions|'git <command> )/,
   // Also behind a failure that is none of npm's.
-  /^npm notice\b/,
+  /^npm (?:notice|warn)\b/i,
   // Node.js counts the failures of a test run first.
   /^(?:#|ℹ) (?:cancelled|skipped|todo|duration_ms) /,
   // PowerShell 7

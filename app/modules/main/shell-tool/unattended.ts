@@ -15,9 +15,19 @@ export const UNATTENDED = {
   GIT_CONFIG_VALUE_1: ':',
 };
 
-/** Of a line that overwrites itself the last version, as a console shows it in the end. */
-export const withoutOverwritten = (text: string) =>
-  text.includes('\r') ? text.split('\n').map(lastVersion).join('\n') : text;
+const ESCAPE = String.fromCharCode(0x1b);
+const BELL = String.fromCharCode(7);
+/** Colours, moves of the cursor, titles and links: some programs print them into pipes, too. */
+const CONTROLS = RegExp(
+  `${ESCAPE}(?:\\[[\\d;?]*[A-Za-z]|\\][^${BELL}${ESCAPE}]*(?:${BELL}|${ESCAPE}\\\\))`,
+  'g',
+);
+
+/** As a console shows it in the end: of a line that overwrites itself the last version. */
+export function asShown(printed: string): string {
+  const text = printed.includes(ESCAPE) ? printed.replace(CONTROLS, '') : printed;
+  return text.includes('\r') ? text.split('\n').map(lastVersion).join('\n') : text;
+}
 
 function lastVersion(line: string): string {
   let end = line.length;

@@ -12,6 +12,9 @@ const ASK_PARSER =
   'if($errors){$errors[0].Message;$errors[0].Extent.StartLineNumber}';
 const PARSER_MS = 15_000;
 
+/** As other shells have it. */
+const HERE_DOCUMENT = /<<-?\s*['"]?\w+/;
+
 /** An empty text lets the line pass. */
 export async function unusableLine(command: string): Promise<string> {
   const { path } = resolvePwshPath();
@@ -30,7 +33,10 @@ export async function unusableLine(command: string): Promise<string> {
     number && lines.length > 1
       ? `第 ${number} 行「${lines[Number(number) - 1]?.trim().slice(0, 100)}」；`
       : '';
-  return `PowerShell 读不懂这条命令，没有执行：${complaint}（${place}检查引号和括号是否成对；单引号文本里的单引号要写两个）`;
+  const advice = HERE_DOCUMENT.test(command)
+    ? "PowerShell 没有 <<EOF：多行文本写成 @' 换行 … 换行 '@ | python -，或先用 write 写成文件再运行"
+    : '检查引号和括号是否成对；单引号文本里的单引号要写两个';
+  return `PowerShell 读不懂这条命令，没有执行：${complaint}（${place}${advice}）`;
 }
 
 /** As Windows gets it: arguments with blanks in quotes, and quotes in them escaped. */

@@ -61,6 +61,12 @@ describe.skipIf(!realPowerShell)('the model learns how a command ended and what 
       'failure 1',
       /没有执行：Missing argument in parameter list\.（第 2 行「git blame -L1,3 a\.js」；/,
     ],
+    ['python - <<EOF\nprint(1)\nEOF', 'failure 1', /PowerShell 没有 <<EOF：/],
+    [
+      'PORT=80 node a.js',
+      FAILURE,
+      /'PORT=80' is not recognized[^【]*【失败诊断】PowerShell 不这样设环境变量/,
+    ],
     ['if ($true) { echo 1', 'failure 1', /没有执行：Missing closing '}'/],
     ['class Dog { [int]$Age = 7 }; [Dog]::new().Age', SUCCESS, /^7$/],
   ])('%s', async (command, end, says) => {

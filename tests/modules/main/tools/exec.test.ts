@@ -65,6 +65,7 @@ describe('a foreground command', () => {
     ["printf '' > page.html", { success: false, exitCode: 0 }],
     ['echo x > page.html', { success: true, exitCode: 0 }],
     ["printf '\\326\\320\\316\\304'", { success: true, stdout: '中文' }],
+    ["printf '\\033]0;title\\007\\033[1;31mred\\033[0m'", { stdout: 'red' }],
     ["printf '10%%\\r50%%\\r100%%\\r\\ndone'", { success: true, stdout: '100%\r\ndone' }],
   ])('%s', async (command, expected) => {
     expect(await run({ command })).toMatchObject(expected);
