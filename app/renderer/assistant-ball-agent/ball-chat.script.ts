@@ -209,6 +209,7 @@ function quickChat(text: string) {
 
 function stopRun(): void {
   if (!__ab.running) return;
+  lacksBallAnswer = false;
   if (typeof stopStreaming !== 'undefined') stopStreaming();
   notifyCancel(ballRunSession);
   // Every tool run of the program, the main window's too.
@@ -224,6 +225,7 @@ function finalizeRun(): void {
   showBallRunning(__ab.quickSend, false);
   __ab.sendBtn.disabled = false;
   loadSessionList();
+  showMissingAnswer(ballRunSession);
 }
 
 async function notifyCancel(sessionId: string | null): Promise<void> {

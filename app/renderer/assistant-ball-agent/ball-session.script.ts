@@ -119,6 +119,7 @@ function ballSessionItem({ session_id: id, preview, last_at }: NonNullable<Cloud
 }
 
 let newestBallList: Promise<CloudReply> | undefined;
+let shownBallList: string | undefined;
 
 async function loadSessionList(): Promise<void> {
   if (!vqr()) return;
@@ -128,6 +129,10 @@ async function loadSessionList(): Promise<void> {
     const { sessions = [] } = await list;
     // An older answer may come last.
     if (list !== newestBallList) return;
+    // A list that is still right keeps the menu that the user has opened in it.
+    const content = JSON.stringify(sessions);
+    if (content === shownBallList) return;
+    shownBallList = content;
     const items = sessions.map(ballSessionItem);
     $('abSessionsList').replaceChildren(
       ...(items.length > 0 ? items : [abCreate('div', { className: 'ab-empty' }, '暂无历史对话')]),
@@ -184,10 +189,19 @@ async function resumeLastSession(): Promise<void> {
   else sayInBallPanel('嗨，我是你的悬浮助手小企鹅 🐧 可以直接聊天，也能调用工具帮你做很多事。');
 }
 
+/** The panel was rebuilt while an answer was on its way: it lacks that answer until it is rebuilt again. */
+let lacksBallAnswer = false;
+
 /** Shows also what was asked in the quick box meanwhile. */
 function refreshPanelOnOpen(): void {
   if (!vqr()) return;
   loadModels();
+  lacksBallAnswer = __ab.running;
   if (__ab.running) ballToast('info', 'AI 正在回复中…');
   loadSession(__ab.currentSessionId ?? newSessionId());
+}
+
+function showMissingAnswer(session: string | null): void {
+  if (lacksBallAnswer && session && session === __ab.currentSessionId) void showSession(session);
+  lacksBallAnswer = false;
 }
