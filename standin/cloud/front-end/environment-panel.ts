@@ -51,9 +51,9 @@ const CARDS: Record<Component, Card> = {
   comfyui: { name: 'ComfyUI', install: desktop?.installComfyUI, uninstall: () => desktop.uninstallComfyUI() },
 };
 
-/** How pip's last try at a server ends, and npm's. */
+/** How pip's last try at a server ends, and npm's; a download of which nothing came. */
 const IS_OFFLINE =
-  /Retry\(total=0,|Max retries exceeded|^npm (error|ERR!) code (E\w*TIMEDOUT|ENOTFOUND|EAI_AGAIN|ECONN|ENET|EHOST)/m;
+  /Retry\(total=0,|\(downloaded=0\.0MB\)|Max retries exceeded|^npm (error|ERR!) code (E\w*TIMEDOUT|ENOTFOUND|EAI_AGAIN|ECONN|ENET|EHOST)/m;
 
 /** Of all that a package manager has said; the log shows the rest. */
 function mainLine(error = ''): string | undefined {

@@ -1,5 +1,6 @@
 // Shows a person what a command prints while it runs, at a pace that a page can bear. The result holds the whole.
 import { createOutputDecoder } from '../files/decode-out';
+import { asShown } from './unattended';
 
 const PACE_MS = 500;
 /** Of a flood only the beginning of each interval is shown. */
@@ -16,7 +17,7 @@ export function createLiveOutput(show: (chunk: string) => void) {
     const chunk = pieces.map(({ stream, piece }) => decoders[stream].write(piece)).join('');
     pieces = [];
     size = 0;
-    if (chunk) show(chunk);
+    if (chunk) show(asShown(chunk));
   };
   const timer = setInterval(flush, PACE_MS);
   return {
