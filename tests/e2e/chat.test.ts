@@ -170,9 +170,9 @@ it('goes on showing a command after its page was loaded anew, and can still canc
   await runStep('pwsh', { command: 'echo 先前; sleep 4322' });
   await lastRun('running').getByText('先前', { exact: true }).waitFor();
   await page.reload();
-  await lastRun('running').getByText('先前', { exact: true }).waitFor();
+  await lastRun('running').locator('.live', { hasText: '先前' }).waitFor();
   await lastRun('running').getByText('取消').click();
-  await lastRun('cancelled').getByText('先前', { exact: true }).waitFor();
+  await lastRun('cancelled').locator('.live', { hasText: '先前' }).waitFor();
   await vi.waitFor(() => expect(sleepers(4322)).toEqual([]));
 });
 

@@ -63,7 +63,11 @@ function view(cockpit: Cockpit): HTMLElement[] {
 
 export function openCockpit(): void {
   const root = localStorage.getItem('workspace_dir') ?? '';
-  const overview = create('div', { className: 'overview' }, '正在读取…');
+  const overview = create(
+    'div',
+    { className: 'overview' },
+    root ? '正在读取…' : '先在输入框下面选择工作区。它的进度、记忆和提交显示在这里。',
+  );
   const box = create(
     'dialog',
     { className: 'message-box cockpit' },
@@ -71,14 +75,15 @@ export function openCockpit(): void {
       'header',
       { className: 'row' },
       create('h3', {}, '驾驶舱'),
-      create('span', { className: 'faint' }, root || '先在输入框下面选择工作区'),
+      create('span', { className: 'faint' }, root),
       iconButton('close', '关闭驾驶舱', () => box.close()),
     ),
     overview,
-    createGitConsole(root, show),
+    Boolean(root) && createGitConsole(root, show),
   );
 
   async function show(): Promise<void> {
+    if (!root) return;
     const hint = {
       sessionId: currentConversation().id,
       loggedIn: true,

@@ -36,7 +36,9 @@ const ASKED = 'asked-when-left';
 const askedWhenLeft: string[] = JSON.parse(sessionStorage.getItem(ASKED) ?? '[]');
 /** What unfinished runs have printed, those of other windows included: their cards may be made later. */
 const PRINTED = 'printed-when-left';
-const printed = new Map<string, string>(JSON.parse(sessionStorage.getItem(PRINTED) ?? '[]'));
+const printedBefore: [string, string][] = JSON.parse(sessionStorage.getItem(PRINTED) ?? '[]');
+/** What came while the page was loading is missing. */
+const printed = new Map(printedBefore.map(([id, output]) => [id, `${output}…\n`]));
 addEventListener('pagehide', () => {
   sessionStorage.setItem(ASKED, JSON.stringify([...questions.keys()]));
   sessionStorage.setItem(PRINTED, JSON.stringify([...printed]));
