@@ -50,7 +50,11 @@ const uninstall = (cleanOnly: boolean) => uninstallComfyUI(shared, cleanOnly, te
 /** The engine with everything in one more folder, and enough besides that a broken download is gone on with. */
 function pack(): Buffer {
   const folder = mkdtempSync(join(tmpdir(), 'build-'));
+  const packages = ['python_embeded', 'Lib', 'site-packages'];
   layComfyUI(join(folder, 'ComfyUI_windows_portable'));
+  mkdirSync(join(folder, 'ComfyUI_windows_portable', ...packages, 'tokenizers-0.22.0.dist-info'), {
+    recursive: true,
+  });
   writeFileSync(join(folder, 'ComfyUI_windows_portable', 'weights'), randomBytes(3 * 1024 * 1024));
   execFileSync('tar', ['-cf', `${folder}.tar`, 'ComfyUI_windows_portable'], { cwd: folder });
   return readFileSync(`${folder}.tar`);
@@ -121,8 +125,13 @@ it('puts a new build over an older one and leaves what the user has in there', a
     mkdirSync(dirname(join(dir, 'ComfyUI', way)), { recursive: true });
     writeFileSync(join(dir, 'ComfyUI', way), '');
   }
+  const python = join(dir, 'python_embeded', 'python.exe');
+  // Until all is in place, nothing there passes for an engine.
+  const notes = 'echo "$*" $(ls "${0%/*}/../ComfyUI" | grep main) >>"$0.asked"';
+  writeFileSync(python, `#!/bin/sh\n${notes}`, { mode: 0o755 });
   writeFileSync(join(dir, 'ComfyUI', 'main.py'), 'old');
   expect(await install()).toMatchObject({ success: true });
+  expect(readFileSync(`${python}.asked`, 'utf8')).toBe('-m pip uninstall -y tokenizers\n');
   expect(readFileSync(join(dir, 'ComfyUI', 'main.py'), 'utf8')).not.toBe('old');
   expect(own.filter(way => existsSync(join(dir, 'ComfyUI', way)))).toEqual(own);
   expect(readdirSync(dir).sort()).toEqual(['ComfyUI', 'python_embeded', 'weights']);
