@@ -48,6 +48,7 @@ async function run({ log_limit }: { log_limit?: unknown } = {}, ctx: Partial<Too
       ? '📝 未提交改动：**读不到**（git status 失败或超时）—— **不代表没有改动**'
       : `📝 未提交改动：**${changes.length} 个文件**${changes.length ? '' : '（干净）'}`,
     ...list(changes),
+    ...(changes.some(isUnmerged) ? ['', IN_CONFLICT] : []),
     '',
     ...(commits.length ? ['**最近提交**：', ...commits.map(indent)] : ['（还没有任何提交）\n']),
   ].join('\n');
@@ -64,6 +65,10 @@ const NO_REPOSITORY = [
   '',
   '👉 **下一步**：先问用户「要不要帮你把项目建进 Git？」，同意后调 `git_init(confirmed:true)`。',
 ];
+
+const isUnmerged = (line: string) => /^(?:DD|AA|U.|.U) /.test(line);
+const IN_CONFLICT =
+  '⚠️ **有冲突还没解决**（上面标 UU、AA 等的文件）：先改好内容、删掉 <<<<<<< 这类标记，再提交。要放弃就用 `git merge --abort`（变基用 `git rebase --abort`）。';
 
 const indent = (line: string) => `  ${line}`;
 

@@ -57,6 +57,19 @@ it('git_status tells branch, changes and last commits', async () => {
   expect(unread.output).toContain('不代表没有改动');
 });
 
+it('git_status tells of a merge that waits for its conflicts', async () => {
+  const { root, git, write } = makeRepository('a');
+  git('checkout', '-qb', 'side');
+  write('a');
+  git('commit', '-qam', 'side');
+  git('checkout', '-q', 'main');
+  writeFileSync(join(root, 'a'), 'ours\n');
+  git('commit', '-qam', 'ours');
+  expect((await call('git_status', root)).output).not.toContain('冲突');
+  expect(() => git('merge', 'side')).toThrow();
+  expect((await call('git_status', root)).output).toMatch(/UU a\n\n⚠️ \*\*有冲突还没解决/);
+});
+
 onLinux('git_init makes a repository once the user has agreed', async () => {
   const { root, write } = makeProject();
   write('sub/a', '.vqr/gate/precommit-check.py');

@@ -57,6 +57,9 @@ export const commit = (
     if (!text) return fail('请填写提交说明');
     await excludeRunFiles(root);
 
+    const unsolved = await filesInConflict(git);
+    if (unsolved.length > 0) return fail(`还有没解决的冲突：${unsolved.join('、')} —— ${SOLVE}`);
+
     const names = Array.isArray(files) ? files.map(String) : [];
     const paths = names.map(name => name && (namesFromTop ? fromTop(name) : `:(literal)${name}`));
     const problem = await stage(git, paths);
@@ -78,6 +81,17 @@ export const commit = (
     const committed = statistics.split('\n').filter(line => line.trim()).length;
     return { ok: true, hash: await headOf(git), committed, message: subject };
   });
+
+const SOLVE = '请先改好内容，并删掉 <<<<<<<、=======、>>>>>>> 这些标记，再提交';
+
+/** Staging takes a file for solved, whatever stands in it. */
+async function filesInConflict(git: Git): Promise<string[]> {
+  const namesIn = ({ out }: GitRun) => out.split('\0').filter(Boolean);
+  const unmerged = namesIn(await git('diff', '--no-relative', '--name-only', '--diff-filter=U', '-z'));
+  if (unmerged.length === 0) return [];
+  const marks = ['grep', '--full-name', '-lzE', '^(<{7}|>{7}) ', '--'];
+  return namesIn(await git(...marks, ...unmerged.map(fromTop)));
+}
 
 const headOf = async (git: Git) => (await git('rev-parse', '--short', 'HEAD')).out.trim();
 

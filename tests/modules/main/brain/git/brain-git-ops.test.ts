@@ -89,7 +89,7 @@ describe('commit', () => {
     expect(committedIn(project)).toEqual(['M sub/x.js']);
   });
 
-  it('ends a merge as a whole', async () => {
+  it('ends a merge as a whole, once its conflicts are solved', async () => {
     const project = makeRepository('a', 'b');
     const { root, git, write } = project;
     git('checkout', '-qb', 'side');
@@ -99,6 +99,12 @@ describe('commit', () => {
     writeFileSync(join(root, 'a'), 'ours\n');
     git('commit', '-qam', 'ours');
     expect(() => git('merge', 'side')).toThrow();
+    expect(await commit(root, { message: 'merged' })).toEqual({
+      ok: false,
+      error: expect.stringMatching(/^还有没解决的冲突：a —— /),
+    });
+    expect(changesOf(project)).toContain('UU a');
+    writeFileSync(join(root, 'a'), 'both\n');
     expect(await commit(root, { message: 'merged', files: ['a'] })).toMatchObject({ ok: true });
     expect(git('rev-list', '--parents', '-1', 'HEAD').split(' ')).toHaveLength(3);
     expect(changesOf(project)).toEqual([]);
