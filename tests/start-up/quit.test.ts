@@ -1,14 +1,6 @@
 // Linux only: a shell script takes the place of PowerShell.
 import type { EventEmitter } from 'node:events';
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -126,8 +118,8 @@ it('does not wait after a signal', async () => {
   process.emit('SIGTERM');
   expect(app.quit).toHaveBeenCalledOnce();
   expect(requestQuit()).toBe(true);
-  await vi.waitFor(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
-  const [, script = ''] = /^-NoProfile -EncodedCommand (.*)/.exec(asked()) ?? [];
+  await vi.waitFor(() => expect(asked()).toMatch(/^-NoProfile -EncodedCommand .*\n/));
+  const script = asked().split(' ')[2]!;
   expect(Buffer.from(script, 'base64').toString('utf16le')).toMatch(/^Get-Process (?!.*Start-Sleep)/);
 });
 

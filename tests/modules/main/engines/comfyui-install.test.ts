@@ -127,7 +127,7 @@ it('puts a new build over an older one and leaves what the user has in there', a
   }
   const python = join(dir, 'python_embeded', 'python.exe');
   // Until all is in place, nothing there passes for an engine.
-  const notes = 'echo "$*" $(ls "${0%/*}/../ComfyUI" | grep main) >>"$0.asked"';
+  const notes = 'echo "$*" $(ls "$(dirname "$0")/../ComfyUI" | grep main) >>"$0.asked"';
   writeFileSync(python, `#!/bin/sh\n${notes}`, { mode: 0o755 });
   writeFileSync(join(dir, 'ComfyUI', 'main.py'), 'old');
   expect(await install()).toMatchObject({ success: true });

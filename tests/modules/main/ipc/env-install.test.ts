@@ -1,6 +1,6 @@
 // Linux only: the programs are shell scripts.
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -78,7 +78,7 @@ it('lets only one npm at a time change the program’s packages', async () => {
 it('cancels an install with all that it has started, and installs when asked again', async () => {
   putPrograms({ python: `echo "Collecting $*"; sleep 1000 & echo $! > '${home}/child'; wait` });
   const first = requestWithProgress('install-rapidocr', 'ocr');
-  await vi.waitFor(() => expect(existsSync(join(home, 'child'))).toBe(true));
+  await vi.waitFor(() => expect(readFileSync(join(home, 'child'), 'utf8')).toMatch(/\n/));
   expect(await request('cancel-install', 'another')).toEqual({ success: true });
   expect(await request('cancel-install', 'ocr')).toEqual({ success: true });
   expect(await first.reply).toEqual({ success: false, error: '用户取消' });
