@@ -42,7 +42,7 @@ def video_op(args):
     op = args.get("op")
     try:
         if op not in OPERATIONS:
-            raise MediaError(f"未知视频操作: {op}")
+            raise MediaError(f"未知视频操作: {op}（可以用的有 {'、'.join(OPERATIONS)}；字幕和花字用 HyperFrames 做）")
         return {"success": True, **OPERATIONS[op](args)}
     except (MediaError, OSError) as error:
         return {"success": False, "error": str(error)}
@@ -250,7 +250,8 @@ def screenshot(args):
     except MediaError:
         # At the very end the last picture is still to be seen, but none begins.
         make_last_frame(found["path"], Path(path), size)
-    return {"path": path, "output_path": path}
+    # A time behind the end shows the last picture.
+    return {"path": path, "output_path": path, "time": moment}
 
 
 OPERATIONS = {

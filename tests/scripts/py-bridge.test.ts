@@ -201,7 +201,7 @@ describe('video operations', () => {
     ['probe', { path: import.meta.filename }, '无法读取媒体文件'],
     ['img_to_video', { images: [file('voice.mp3')] }, '不是图片'],
     ['trim', { videoPath: film, cuts: [1, 2] }, '参数不正确'],
-    ['dance', {}, '未知视频操作: dance'],
+    ['dance', {}, '未知视频操作: dance（可以用的有 probe、trim、'],
   ])('%s %j fails in words and leaves no file', async (name, args, error) => {
     const before = readdirSync(outDir);
     expect(await op(name, args)).toEqual({ success: false, error: expect.stringContaining(error) });
