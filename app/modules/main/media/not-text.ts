@@ -47,7 +47,7 @@ const KINDS: readonly (readonly [beginning: RegExp, kind: Kind])[] = [
   ],
   [
     /^(?:ID3|\xff[\xe2-\xfb]|OggS|fLaC|RIFF.{4}(?:WAVE|AVI )|\x1aE\xdf\xa3|.{4}ftyp)/s,
-    { name: '音频或视频', way: () => '用 video 的 probe 查看，或用 transcribe 听写' },
+    { name: '音频或视频', way: () => '用 video 的 probe 查看、screenshot 抽一帧来看，或用 transcribe 听写' },
   ],
 ];
 

@@ -151,7 +151,7 @@ async function ripgrepPath(): Promise<string> {
 
 function filtersIn(include: string): string[] {
   const text = include.trim();
-  if (/[^A-Za-z0-9 _\-.*?[\]{}/\\,!+]/.test(text)) {
+  if (/[^\p{L}\p{M}\p{N} _\-.*?[\]{}/\\,!+()（）]/u.test(text)) {
     throw new Error(`include 含非法字符（只允许文件名与 glob 通配符，如 *.js、*.md,*.txt）：${text}`);
   }
   // A comma between braces belongs to the glob: *.{js,ts}

@@ -127,7 +127,7 @@ async function readReply({ status, type, body }: Reply, { address, target, folde
 
 async function fetchOnce(url: string, more: RequestOptions, folder?: string): Promise<Reply> {
   const address = attempt(() => new URL(url));
-  if (!address) throw new Error(`网址格式不正确: ${url}`);
+  if (!address) throw new Error(`网址格式不正确: ${url && `${url}（要以 http:// 或 https:// 开头）`}`);
   const options = { headers: HEADERS, timeout: SILENCE_MS, ...more };
   const reply = await getReply(address, options, `请求超时（${SILENCE_MS / 1000}秒）`);
   const pieces: Buffer[] = [];

@@ -262,12 +262,13 @@ describe('grep', () => {
   });
 
   it('takes globs with folders in them from the searched folder', async () => {
-    for (const name of ['src/a.js', 'test/a.js']) put(`project/${name}`, 'needle');
+    for (const name of ['src/a.js', 'test/a.js', '文档（旧）/报告.js']) put(`project/${name}`, 'needle');
     const filesFor = async (include: string) =>
       (await search({ path: 'project', pattern: 'needle', include }))['matches'];
     const inSrc = [expect.objectContaining({ file: join(workspace, 'project', 'src', 'a.js') })];
     expect(await filesFor('src/**')).toEqual(inSrc);
-    expect(await filesFor('!test/**')).toEqual(inSrc);
+    expect(await filesFor('!test/**,!文档*/**')).toEqual(inSrc);
+    expect(await filesFor('文档（旧）/报*.js')).toHaveLength(1);
   });
 
   it('keeps no long lines in memory for the parts that it shows', async () => {

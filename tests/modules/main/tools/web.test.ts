@@ -226,6 +226,7 @@ describe('web_fetch', () => {
 
   it.each([
     ['', '网址格式不正确: '],
+    ['example.com', '网址格式不正确: example.com（要以 http:// 或 https:// 开头）'],
     ['ftp://localhost/', 'Protocol "ftp:" not supported'],
     ['http://localhost:1/', 'ECONNREFUSED'],
   ])('says why it can not fetch %j', async (url, reason) => {
