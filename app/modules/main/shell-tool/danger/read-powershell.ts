@@ -16,10 +16,12 @@ import {
   UnreadableLine,
 } from './syntax-tree';
 
+/** To its very end: a line of number signs must not be read in every way in which it makes several comments. */
+const COMMENT = String.raw`#[^\n]*(?![^\n])|<#(?:(?!#>)[\s\S])*#>`;
 /** Between words. */
-const BLANK = String.raw`(?:[^\S\n]|${'`'}\n|#[^\n]*|<#[\s\S]*?#>)`;
+const BLANK = String.raw`(?:[^\S\n]|${'`'}\n|${COMMENT})`;
 /** Where a line break doesn't end anything. */
-const ANY_BLANK = String.raw`(?:\s|${'`'}\n|#[^\n]*|<#[\s\S]*?#>)`;
+const ANY_BLANK = String.raw`(?:\s|${'`'}\n|${COMMENT})`;
 const at = (source: string, flags = 'iy') => new RegExp(source, flags);
 
 const GAP = at(`${BLANK}+`);
