@@ -255,6 +255,6 @@ export function buildHint(fusion: Hinted | null | undefined, _windowTitle?: stri
     ocrAttached ? `（OCR 贴上名字 ${ocrAttached}）` : '',
     `。置信度 ${confidence}。`,
     degraded?.length ? `\n⚠️ **本次降级**：\n${degraded.map(note => `  - ${note}`).join('\n')}\n` : '',
-    '点第 N 个用 workspace_click({element_id: N})，**不用算坐标也不用截图确认**。但请**只看 clickable=true 的**（clickable=false 的只是文字，点了没反应）。',
+    '点第 N 个用 workspace_click({element_id: N})，**不用算坐标也不用截图确认**。请**先看 clickable=true 的**；clickable=false 的是读到的文字，可能是列表里的一项（可以点），也可能只是说明。',
   ].join('');
 }

@@ -23,7 +23,13 @@ const isPartOf = ({ hwnd, pid }: ModelWindow, seen: SeenWindow): boolean =>
 const getsKeys = (window: ModelWindow, front: SeenWindow) =>
   isPartOf(window, front) || front.owners.includes(window.hwnd);
 
-export const isInFront = async (window: ModelWindow) => getsKeys(window, await measureForeground());
+/** What is in front, when keys that are meant for the window go there: itself, or a dialog of its own. */
+export async function frontOf(window: ModelWindow): Promise<SeenWindow | undefined> {
+  const front = await measureForeground();
+  return getsKeys(window, front) ? front : undefined;
+}
+
+export const isInFront = async (window: ModelWindow) => (await frontOf(window)) !== undefined;
 
 /**
  * Fails unless keys go to the window or to a dialog of its own, and answers which of them gets them. Where no window is

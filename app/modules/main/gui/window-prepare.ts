@@ -2,7 +2,8 @@
 // of it. It stops no action: that is for the checks right before keys and mouse are used.
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
-import { isInFront } from './window-check';
+import type { SeenWindow } from './measure-window';
+import { frontOf } from './window-check';
 import { type ModelWindow, resolveTargetWindow, toModelWindow, type WindowRecord } from './window-target';
 import { wakeWindow } from './window-wake';
 
@@ -49,8 +50,10 @@ export async function prepareWindow(
     if (settleMs > 0) await sleep(settleMs);
     // It may have come out of the task bar, or from another display.
     preparation.window = placeNow(target.window);
-    preparation.activated = await isInFront(preparation.window);
-    preparation.hintSuffix = placeOf(preparation.window);
+    const front = await frontOf(preparation.window);
+    preparation.activated = front !== undefined;
+    preparation.hintSuffix =
+      placeOf(preparation.window) + choiceNote(target.choice) + dialogNote(preparation.window, front);
     return preparation;
   } catch (error) {
     const hintSuffix = ` 窗口准备失败：${messageOf(error, '未知').slice(0, 60)}`;
@@ -69,6 +72,14 @@ function placeNow(window: WindowRecord): ModelWindow {
   const now = resolveTargetWindow({ hwnd: window.hwnd });
   return toModelWindow(now.window ?? window);
 }
+
+const choiceNote = (choice: string) =>
+  choice && `${choice}要的是另一个，就用 window_mgmt list 查它的 hwnd，改传 hwnd。`;
+
+const dialogNote = ({ hwnd }: ModelWindow, front?: SeenWindow) =>
+  front?.title && front.hwnd !== hwnd
+    ? ` **它的对话框「${front.title}」（hwnd:"${front.hwnd}"）在最前面，按键和文字都进了那里。**`
+    : '';
 
 const notFound = (error: string) =>
   ` **目标窗口没找到（${error}），本次操作可能打到了别的窗口上。**先用 window_mgmt list 确认真实窗口。`;

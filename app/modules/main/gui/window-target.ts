@@ -41,7 +41,15 @@ export interface TargetOptions {
 type TargetError = 'MISSING_TARGET' | 'NO_FOREGROUND' | 'ENUM_FAILED' | 'HWND_NOT_FOUND' | 'WINDOW_NOT_FOUND';
 
 export type Target =
-  | { ok: true; window: WindowRecord; source: 'hwnd' | 'windowTitle' | 'foreground'; error: ''; hint: string }
+  | {
+      ok: true;
+      window: WindowRecord;
+      source: 'hwnd' | 'windowTitle' | 'foreground';
+      error: '';
+      hint: string;
+      /** Says so when others match, too. */
+      choice: string;
+    }
   | { ok: false; window: null; source: 'none'; error: TargetError; hint: string };
 
 const TITLE_LENGTH = 511;
@@ -128,12 +136,14 @@ const found = (
   source: 'hwnd' | 'windowTitle' | 'foreground',
   window: WindowRecord,
   hint: string,
+  choice = '',
 ): Target => ({
   ok: true,
   window,
   source,
   error: '',
-  hint,
+  hint: hint + choice,
+  choice,
 });
 
 const missing = (error: TargetError, hint: string): Target => ({
@@ -165,7 +175,7 @@ function withTitle(windows: WindowRecord[], title: string): Target {
   const [window, ...others] = windows.filter(other => other.title.toLowerCase().includes(wanted));
   if (window) {
     const choice = others.length ? `（共 ${others.length + 1} 个匹配，用了第一个）` : '';
-    return found('windowTitle', window, located(window) + choice);
+    return found('windowTitle', window, located(window), choice);
   }
   const titles = windows.slice(0, SAMPLE).flatMap(other => other.title || []);
   return missing(

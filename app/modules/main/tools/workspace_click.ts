@@ -123,5 +123,4 @@ async function click(x: number, y: number, button: string, double: boolean): Pro
 }
 
 /** The size of a window says nothing about a click. */
-const windowNote = ({ window, hintSuffix }: Preparation) =>
-  window ? ` 目标窗口「${window.title}」位置 (${window.rect.x},${window.rect.y})。` : hintSuffix;
+const windowNote = ({ hintSuffix }: Preparation) => hintSuffix.replace(/，大小 \d+×\d+。/, '。');

@@ -1,5 +1,5 @@
 // The tool that starts a program, opens a file or a web address, and looks whether its process appears.
-import { lookOutFor } from '../gui/launched';
+import { type Launched, lookOutFor } from '../gui/launched';
 import { refusal } from '../gui/refusal';
 import { startLine } from '../gui/start-line';
 import type { ModelWindow } from '../gui/window-target';
@@ -64,8 +64,9 @@ export default defineTool({
       stop: child => child.kill(),
       onStart: ctx?.registerChild,
     });
-    const { process: started, window } = await appearance();
-    const problem = started || window ? '' : problemOf(run);
+    const launched = await appearance();
+    const { process: started, window, isNew } = launched;
+    const problem = isNew ? '' : problemOf(run);
     return {
       success: true,
       launched: app,
@@ -73,11 +74,12 @@ export default defineTool({
       ...(run.code !== 0 && { note: problem || OPENING }),
       stdout: run.stdout.trim(),
       stderr: run.stderr.trim(),
-      effect_verified: Boolean(started),
+      // Of a program that ran before, another start may show nothing.
+      effect_verified: isNew || (started && !problem ? null : false),
       effect_method: 'process-check',
       launched_process: started,
       window,
-      hint: conclusion(app, started, problem) + (window ? windowNote(window) : ''),
+      hint: conclusion(app, launched, problem) + (window ? windowNote(window) : ''),
     };
   },
 });
@@ -96,9 +98,17 @@ function problemOf({ code, exceeded, stdout, stderr }: ChildRun): string {
   return said && `start 报告：${said}`;
 }
 
-function conclusion(app: string, process: string, problem: string): string {
-  if (process) return `【已确认启动】进程「${process}」已在运行。可以直接进行后续操作，不用截图确认。`;
+function conclusion(app: string, { process, window, isNew }: Launched, problem: string): string {
+  if (isNew) {
+    const next = window
+      ? '可以直接进行后续操作，不用截图确认。'
+      : '但还没有看到它的窗口：稍等后用 window_mgmt list 确认。';
+    return `【已确认启动】进程「${process}」已在运行。${next}`;
+  }
   if (problem) return `【很可能没有启动】${problem}。先核对「${app}」的名字或完整路径，再重试。`;
+  if (process) {
+    return `【本来就在运行】「${process}」在启动之前已经开着，没有看到新的进程或窗口。先看现有的窗口能不能用，**不要重复启动**。`;
+  }
   return `【暂未看到进程】命令已发出，但等待约 3.6 秒还没看到「${app}」的进程。**这通常只是"还没起来"（大型应用可能要 10 秒以上），不是失败。**请稍等后再用 process_mgmt list 确认，**不要重复调用 workspace_launch**（会开两个实例）。`;
 }
 

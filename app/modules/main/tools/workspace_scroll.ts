@@ -1,7 +1,7 @@
 // The tool that turns the mouse wheel over the window under the pointer.
 import { _getCursorPos } from '../gui/cursor';
 import { centreOf } from '../gui/display-picture';
-import { middleOfScreen } from '../gui/middle-of-screen';
+import { windowUnder } from '../gui/measure-window';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
 import type { Point } from '../gui/system-calls';
@@ -10,12 +10,9 @@ import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-pr
 import type { ModelWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
 
-const COMPARED_SHARE = 0.6;
-const shareOf = (length: number) => Math.round(length * COMPARED_SHARE);
-
 /** At either end of a page nothing moves, which is no failure. */
 const AT_THE_END =
-  '【滚不动】画面没有变化 —— **大概率已经到顶/到底了**，别再滚了（也别截图确认，直接进行下一步或换方向）。';
+  '【滚不动】画面没有变化 —— **大概率已经到顶/到底了**，别再滚了（也别截图确认，直接进行下一步或换方向）。滚轮只滚指针下面的那一栏：要滚的是另一栏，就先点一下那一栏的空白处。';
 
 export default defineTool({
   name: 'workspace_scroll',
@@ -38,12 +35,10 @@ export default defineTool({
     const delta = direction === 'up' ? amount : -amount;
     const { window } = preparation;
     const pointer = await pointAt(window);
+    const scrolled = await windowUnder(pointer.x, pointer.y).catch(() => null);
     const verification = await withPixelVerify({
       ctx,
-      region: middleOfScreen(
-        ({ width, height }) => ({ width: shareOf(width), height: shareOf(height) }),
-        pointer,
-      ),
+      region: scrolled?.rect,
       async action() {
         await checkWheel(window);
         await humanizedScroll(delta, { ctx });

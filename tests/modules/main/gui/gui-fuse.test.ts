@@ -90,7 +90,7 @@ it('measures the overlap of rectangles', () => {
 it('tells the model what it got', () => {
   const elements = [{ label: '确定' }, { label: '', clickable: false }];
   const end =
-    '点第 N 个用 workspace_click({element_id: N})，**不用算坐标也不用截图确认**。但请**只看 clickable=true 的**（clickable=false 的只是文字，点了没反应）。';
+    '点第 N 个用 workspace_click({element_id: N})，**不用算坐标也不用截图确认**。请**先看 clickable=true 的**；clickable=false 的是读到的文字，可能是列表里的一项（可以点），也可能只是说明。';
   expect(buildHint({ elements, confidence: 'high' })).toBe(
     `【已融合】共 2 个元素（1 个有名字，1 个真的可点），来源：UIA 0 / measure 0 / OCR 0。置信度 high。${end}`,
   );

@@ -247,11 +247,20 @@ it('what wheel and keys do is looked for where they do it', async () => {
   await keyTool.run({ keys: ['enter'], hwnd: '3' });
   await keyTool.run({ keys: ['win'] });
   expect(check.mock.calls.map(([{ region }]) => region)).toMatchObject([
-    { x: -800, y: 200, width: 600, height: 300 },
+    { x: -700, y: 0, width: 500, height: 500 },
     { x: 0, y: 0, width: 500, height: 500 },
     { x: -700, y: 0, width: 500, height: 500 },
     bounds,
   ]);
+});
+
+it('a reply names the dialog that got the keys, and says when others have the same title', async () => {
+  const dialog = { ...window(3, 'Sign in', 350), owner: 2 };
+  setDesktop({ windows: [dialog, window(2, 'Same', 300), window(1, 'Same too', 0)], foreground: 3 });
+  expect(await typeTool.run({ windowTitle: 'same', text: 'a' })).toMatchObject({
+    ...{ success: true, window: { hwnd: '2' } },
+    hint: expect.stringMatching(/共 2 个匹配.*改传 hwnd。.*对话框「Sign in」（hwnd:"3"）/),
+  });
 });
 
 it('nothing reaches the desktop after a cancel', async () => {

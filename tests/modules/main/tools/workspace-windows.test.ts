@@ -4,7 +4,13 @@ import { startLine } from '../../../../app/modules/main/gui/start-line';
 import * as children from '../../../../app/modules/main/processes/run-child';
 import activateTool from '../../../../app/modules/main/tools/workspace_activate';
 import launchTool from '../../../../app/modules/main/tools/workspace_launch';
-import { type DesktopWindow, readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import {
+  changeDesktop,
+  type DesktopWindow,
+  readDesktop,
+  setDesktop,
+} from '../../../../standin/desktop/state';
+import { bringUp } from '../../../../standin/desktop/windows';
 import { putPrograms } from '../../../programs';
 import { passShortWaits } from '../../../quick-waits';
 
@@ -161,6 +167,27 @@ describe('launching', () => {
     const result = await launchTool.run({ app: 'D:\\Tools\\pro.exe' });
     vi.unstubAllEnvs();
     expect(result).toMatchObject({ launched_process: '', effect_verified: false });
+  });
+
+  it('counts nothing that ran before, but a window of it that comes up', async () => {
+    putPrograms({ cmd: 'exit 1' });
+    const app = 'painter';
+    setDesktop({ windows: [window(1, 'Notes'), window(2, 'Picture', { process: app })], foreground: 1 });
+    expect(await launchTool.run({ app })).toMatchObject({
+      ...{ launched_process: app, window: { hwnd: '2' }, effect_verified: null },
+      hint: expect.stringContaining('【本来就在运行】'),
+    });
+    putPrograms({ cmd: 'echo "no such file"; exit 1' });
+    expect(await launchTool.run({ app: `D:\\Gone\\${app}.exe` })).toMatchObject({
+      ...{ launched_process: app, effect_verified: false },
+      hint: expect.stringMatching(/^【很可能没有启动】start 报告：no such file/),
+    });
+    vi.unstubAllEnvs();
+    vi.spyOn(children, 'runChild').mockImplementationOnce(async () => {
+      changeDesktop(desktop => bringUp(desktop, desktop.windows[1]!));
+      return { code: 0, signal: null, stdout: '', stderr: '' };
+    });
+    expect(await launchTool.run({ app })).toMatchObject({ effect_verified: true, window: { hwnd: '2' } });
   });
 
   it('tells what start says of a document that is not there, whatever else has its name', async () => {
