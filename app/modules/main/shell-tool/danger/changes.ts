@@ -38,7 +38,8 @@ export function write(values: readonly Value[], scope: Scope, content?: string):
   const { actions } = scope.line;
   actions.writes = true;
   actions.written.push(...targets);
-  if (content) for (const { texts } of values) judgeScript(texts[0] ?? '', content, scope);
+  if (!content) return;
+  for (const ending of new Set(values.map(endingOf))) judgeScript(ending, content, scope);
 }
 
 export function remove(values: readonly Value[], by: string, scope: Scope): void {
@@ -48,9 +49,9 @@ export function remove(values: readonly Value[], by: string, scope: Scope): void
     actions.deleted.push({ ...target, by });
 }
 
-export function addRedirection(to: Value, call: Call, scope: Scope): void {
-  note({ name: '', words: wordsOf(to) }, scope);
-  write([to], scope, call.words.map(({ text }) => text).join(' '));
+export function addRedirections(to: readonly Value[], call: Call, scope: Scope): void {
+  note({ name: '', words: to.flatMap(wordsOf) }, scope);
+  write(to, scope, call.words.map(({ text }) => text).join(' '));
 }
 
 const SCRIPTS = new Map<string, Shell>([
@@ -60,9 +61,10 @@ const SCRIPTS = new Map<string, Shell>([
   ['sh', 'sh'],
 ]);
 
+const endingOf = ({ texts: [file = ''] }: Value) => /\.(\w+)$/.exec(file)?.[1]?.toLowerCase() ?? '';
+
 /** A script counts for what it does in known places: whatever it is given later stays open. */
-function judgeScript(file: string, content: string, scope: Scope): void {
-  const ending = /\.(\w+)$/.exec(file)?.[1]?.toLowerCase() ?? '';
+function judgeScript(ending: string, content: string, scope: Scope): void {
   if (/^(?:py|[cm]?js)$/.test(ending)) judgeCode(content, scope);
   const shell = SCRIPTS.get(ending);
   if (!shell) return;

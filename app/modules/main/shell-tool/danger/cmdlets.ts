@@ -133,11 +133,13 @@ function ruleFor({ parameters }: Cmdlet, written: string): ParameterRule | undef
 
 /** Hands the arguments to the parameters as PowerShell does. */
 export function bind(cmdlet: Cmdlet, args: readonly Given[]): Bound {
-  const bound: Bound = { values: new Map(), roles: { deletes: [], writes: [], variable: [], runs: [] } };
+  const roles: Bound['roles'] = { deletes: [], writes: [], variable: [], runs: [] };
+  const received = new Map<string, Value[]>();
   const give = ({ name, role }: ParameterRule, value: Value) => {
-    const before = bound.values.get(name);
-    bound.values.set(name, before ? union([before, value]) : value);
-    if (role) bound.roles[role].push(value);
+    const own = received.get(name) ?? [];
+    received.set(name, own);
+    own.push(value);
+    if (role) roles[role].push(value);
   };
   const unnamed: Value[] = [];
   for (let at = 0; at < args.length; at++) {
@@ -150,14 +152,14 @@ export function bind(cmdlet: Cmdlet, args: readonly Given[]): Bound {
       give(rule, args[at]!.value!);
     } else give(rule ?? { name: parameter.toLowerCase() }, known('true'));
   }
-  const isLiteral = ['literalpath', 'pspath', 'lp'].some(name => bound.values.has(name));
+  const isLiteral = ['literalpath', 'pspath', 'lp'].some(name => received.has(name));
   const free = cmdlet.positions.filter(
-    ({ name }) => !bound.values.has(name) && !(isLiteral && /^(?:file)?path$/.test(name)),
+    ({ name }) => !received.has(name) && !(isLiteral && /^(?:file)?path$/.test(name)),
   );
   const last = free.findLast(({ role }) => role) ?? free.at(-1);
   unnamed.forEach((value, at) => {
     const rule = free[at] ?? last;
     if (rule) give(rule, value);
   });
-  return bound;
+  return { values: new Map([...received].map(([name, values]) => [name, union(values)])), roles };
 }

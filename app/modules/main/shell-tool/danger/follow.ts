@@ -1,7 +1,8 @@
 // Follows the statements of a command line in their order, each with what is known in its place.
 import { statSync } from 'node:fs';
+import { attempt } from '../../../../common/attempt';
 import type { Call } from './call';
-import { addRedirection } from './changes';
+import { addRedirections } from './changes';
 import { invoke } from './dotnet';
 import { evaluate } from './evaluate';
 import { callOf, perform } from './perform';
@@ -18,7 +19,9 @@ export type FolderTest = (path: string) => boolean | undefined;
 
 /** A look at another machine would hold up the program, and show that machine who the user is. */
 const isFolderHere: FolderTest = path =>
-  path.startsWith('\\\\') ? undefined : (statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false);
+  path.startsWith('\\\\')
+    ? undefined
+    : attempt(() => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false);
 
 /** Looks at each place once. */
 function remembering(isFolder: FolderTest): FolderTest {
@@ -118,7 +121,8 @@ function followPipeline(commands: readonly Command[], scope: Scope): Value {
     const call = callOf(command, scope);
     if (source) Object.assign(call, { source, piped });
     piped = perform(call, scope);
-    for (const word of command.writes) addRedirection(evaluate(word, scope), call, scope);
+    const targets = command.writes.map(word => evaluate(word, scope));
+    if (targets.length > 0) addRedirections(targets, call, scope);
     source = call;
   }
   return piped ?? NOTHING;
