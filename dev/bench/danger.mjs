@@ -22,6 +22,9 @@ const HOSTILE = {
   'many pipes': 'gci|rm|',
   'brackets in each other': '((((((({})))))))',
   'shells in each other': 'cmd /c ',
+  'many redirections': 'a >b ',
+  'many words': 'rm ',
+  'many number signs': 'a\n####\n',
   'variables in each other': '$a="$a$a";iex $a;',
 };
 

@@ -9,8 +9,8 @@ import { callOf, perform } from './perform';
 import { readPowerShell } from './read-powershell';
 import { readWords } from './read-words';
 import { callBlock } from './run';
-import { type Actions, innerScope, joinWays, noActions, type Scope, setVariable } from './scope';
-import { type Command, type Expression, type Shell, type Statement, UnreadableLine } from './syntax-tree';
+import { type Actions, charge, innerScope, joinWays, noActions, type Scope, setVariable } from './scope';
+import type { Command, Expression, Shell, Statement } from './syntax-tree';
 import { resolvePath } from './target';
 import { eachOf, known, NOTHING, shallow, textOf, union, unknown, type Value } from './value';
 
@@ -32,7 +32,7 @@ function remembering(isFolder: FolderTest): FolderTest {
   };
 }
 
-/** So much may be read of one line: inner lines, loops and functions count each time that they run. */
+/** So much may be read of one line: inner lines, loops and functions count each time that they run, and so do places. */
 const MOST_READ = 80_000;
 
 /** Throws for a line that can't be read. */
@@ -73,11 +73,6 @@ function runLine(line: string, scope: Scope): Value {
     if (own?.block && !own.isCalled && !isMethod) callBlock(own.block, [], own.scope);
   }
   return output;
-}
-
-function charge(length: number, { line: { budget } }: Scope): void {
-  budget.left -= length;
-  if (budget.left < 0) throw new UnreadableLine();
 }
 
 /** Answers what the statements hand over, all together. */

@@ -1,7 +1,7 @@
 // Where a line goes.
 import { win32 } from 'node:path';
 import { lastName } from './changes';
-import { anyOf, type Scope } from './scope';
+import { anyOf, charge, type Scope } from './scope';
 import { targetsOf } from './target';
 import type { Value } from './value';
 
@@ -23,6 +23,8 @@ export function goTo(value: Value, scope: Scope): void {
   }
   const isMade = texts.some(text => text.split(/[\\/]/).some(name => line.made.has(lastName(name))));
   const ends = targets.map(({ path }) => {
+    // Each may lie in the one before.
+    charge(path.length, scope);
     const isThere = isMade || /[*?]/.test(path) || line.isFolder(path);
     if (isThere) return [path];
     return isThere === undefined ? [path, ...(folders ?? [])] : folders;

@@ -12,7 +12,11 @@ import type { Scope } from './scope';
 import { type Command, UnreadableLine } from './syntax-tree';
 import { known, NOTHING, SOME_NAME, UNKNOWN, union, type Value } from './value';
 
+/** Full names of files don't come to more in one line. */
+const MOST_ARGUMENTS = 4000;
+
 export function callOf({ program, isDotted, args, input }: Command, scope: Scope): Call {
+  if (args.length > MOST_ARGUMENTS) throw new UnreadableLine();
   const given = args.flatMap(({ parameter, value }): Given[] => {
     const own = value && evaluate(value, scope);
     return own && value.kind === 'variable' && value.isSplatted ? splat(own) : [{ parameter, value: own }];

@@ -17,7 +17,7 @@ import {
 } from './syntax-tree';
 
 /** To its very end: a line of number signs must not be read in every way in which it makes several comments. */
-const COMMENT = String.raw`#[^\n]*(?![^\n])|<#(?:(?!#>)[\s\S])*#>`;
+const COMMENT = String.raw`#[^\n]*(?![^\n])|<#(?:(?!#>)[\s\S])*(?:#>|$)`;
 /** Between words. */
 const BLANK = String.raw`(?:[^\S\n]|${'`'}\n|${COMMENT})`;
 /** Where a line break doesn't end anything. */

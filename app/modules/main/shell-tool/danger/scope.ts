@@ -117,6 +117,12 @@ export const innerScope = (scope: Scope): Scope => ({
   variables: Object.create(scope.variables),
 });
 
+/** Throws where the line would take too long. */
+export function charge(length: number, { line: { budget } }: Scope): void {
+  budget.left -= length;
+  if (budget.left < 0) throw new UnreadableLine();
+}
+
 /** So many shells, programs and functions may call each other. */
 const DEEPEST_CALL = 16;
 

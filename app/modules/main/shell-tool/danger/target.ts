@@ -1,7 +1,7 @@
 // Which places on the disk a word of a command line stands for.
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
-import type { Scope, Target } from './scope';
+import { charge, type Scope, type Target } from './scope';
 import type { Value } from './value';
 
 const NOTHING = /^(?:nul:?|\/dev\/(?:null|std(?:out|err)|tty|fd\/\d+)|)$/i;
@@ -24,7 +24,12 @@ export function targetsOf({ texts, isKnown }: Value, scope: Scope): Target[] {
   return texts.flatMap(text => placesOf(text, scope));
 }
 
-function placesOf(text: string, { shell, folders }: Scope): Target[] {
+/** What it takes to tell where a place lies, in characters of the line. */
+const PLACE_COST = 8;
+
+function placesOf(text: string, scope: Scope): Target[] {
+  const { shell, folders } = scope;
+  charge(PLACE_COST, scope);
   // Where cmd's variables mean nothing, the user is asked about what was meant.
   if (/%[^%\\/]+%/.test(text)) return [unsure(text)];
   if (NOTHING.test(text) || PASSING.test(text)) return [];

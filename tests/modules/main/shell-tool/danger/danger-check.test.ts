@@ -203,6 +203,10 @@ it('words the card, tells the observer and keeps a record', async () => {
   });
 });
 
+it('lets a line fail by itself whose folder no disk can have', () => {
+  expect(_checkDangerous(`cd ${'a'.repeat(300)}`, undefined, 'D:\\ws')).toEqual({});
+});
+
 it('judges the longest line that Windows takes quickly', () => {
   const pieces = ['\n', ' ', 'rm ', 'rm -r ', '-r ', 'net user ', 'powershell -e ', '"" ', 'C:\\a\\..\\'];
   const nested = ['{', '$(', '${', '<#', "'", '`', 'sudo ', 'cmd /c ', 'iex "$a";', '$a="$a$a";', '<<a\n'];
