@@ -8,6 +8,7 @@ import { messageOf } from '../../../common/error-text';
 import type { Level } from '../../../common/logger';
 import { sleep } from '../../../common/sleep';
 import type { Tell } from '../environment/install-progress';
+import { withoutLogin } from '../environment/system-proxy';
 import { hasExited } from '../processes/kill-tree';
 import type { ComfyUICore } from './comfyui-core';
 import { installLayout } from './comfyui-layout';
@@ -24,7 +25,6 @@ import { hasComfyUIGpuSupport } from './graphics-card';
 import type { ModelShared } from './model-shared';
 import { prepareTemp } from './server-temp';
 import type { Trace } from './start-trace';
-import { withoutLogin } from './system-proxy';
 
 type Shared = Pick<
   ModelShared,

@@ -8,10 +8,10 @@ import { getComfyUIBasedir } from '../data/vqr-root';
 import { holdChild, type InstallSlot, listed } from '../environment/_env-shared';
 import { fetchDamagedAgain } from '../environment/damaged-packages';
 import { relayPieces, type Tell } from '../environment/install-progress';
+import { withoutLogin } from '../environment/system-proxy';
 import { failureOf, runChild } from '../processes/run-child';
 import { installLayout } from './comfyui-layout';
 import type { ModelShared } from './model-shared';
-import { withoutLogin } from './system-proxy';
 
 type Shared = Pick<ModelShared, 'writeLog' | 'getSystemProxyUrl' | '_installProcesses'>;
 

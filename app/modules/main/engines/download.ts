@@ -19,8 +19,8 @@ import {
 } from '../environment/download-record';
 import { CANNOT_RESUME, type Fetched, fetchFile } from '../environment/fetch-file';
 import { redactSecrets } from '../environment/redact-secrets';
+import { getSystemProxyUrl, proxyAgent } from '../environment/system-proxy';
 import { fileSize } from '../files/file-kind';
-import { getSystemProxyUrl, proxyAgent } from './system-proxy';
 
 /** A running download. Who sets `canceled` and destroys `req` ends it. */
 export interface DownloadSlot {

@@ -4,12 +4,12 @@ import { type ChannelRegistry, type PushChannels, pushIfThere } from '../../../c
 import type { WriteLog } from '../../../common/logger';
 import { getComfyUIBasedir } from '../data/vqr-root';
 import type { InstallLedger } from '../environment/_env-shared';
+import { getSystemProxyUrl } from '../environment/system-proxy';
 import { _spawnPython, NPM_DEPS, PY_DEPS, spawnEnvPy } from '../processes/env-py';
 import { portProblem } from '../processes/port-problem';
 import { createDownloader, type DownloadSlot } from './download';
 import { OLLAMA_PORT } from './local-api';
 import { chosenFolder } from './local-models';
-import { getSystemProxyUrl } from './system-proxy';
 
 /** What start-up hands to the channel groups. */
 export interface SharedDeps {

@@ -11,6 +11,7 @@ import { messageOf } from '../../../common/error-text';
 import type { Level } from '../../../common/logger';
 import { sleep } from '../../../common/sleep';
 import { takeTurn } from '../../../common/take-turn';
+import { registeredProxy, setProxy, withoutLogin } from '../environment/system-proxy';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { startAndSend } from '../processes/py_bridge';
 import { failureOf, runChild, startChild } from '../processes/run-child';
@@ -19,7 +20,6 @@ import { wl } from './launcher-log';
 import { headShows, OLLAMA_PORT } from './local-api';
 import { chosenFolder } from './local-models';
 import type { ModelShared } from './model-shared';
-import { registeredProxy, setProxy, withoutLogin } from './system-proxy';
 
 /** The client of the resident Python process, as the engine starts use it. */
 export type PythonBridge = Pick<typeof import('../processes/py_bridge'), 'isReady' | 'send'>;

@@ -7,10 +7,12 @@ import { app } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { takeTurn } from '../../../common/take-turn';
 import { programDir } from '../../../program';
+import { NPM_MIRROR } from '../../../settings';
 import { getDepsBase } from '../data/vqr-root';
 import { resolveCmd } from '../processes/env-path-guard';
 import { NPM_DEPS } from '../processes/env-py';
 import { type ChildRun, type RunOptions, runChild } from '../processes/run-child';
+import { proxiedEnvironment } from './system-proxy';
 
 const SETTINGS = ['cache', 'prefix', 'userconfig', 'tmp'].map(name => `npm_config_${name}`);
 
@@ -58,11 +60,12 @@ export const canRunNpm = () => findPortableNpm(getDepsBase()) !== undefined || r
  * folder would leave broken packages there: the second waits.
  */
 export const runNpm = (args: readonly string[], options: RunOptions): Promise<ChildRun> =>
-  takeTurn(`npm in ${options.cwd}`, () => {
+  takeTurn(`npm in ${options.cwd}`, async () => {
     const portable = findPortableNpm(getDepsBase());
+    const env = await proxiedEnvironment(NPM_MIRROR, portable && npmEnvFor(getDepsBase()));
     return portable
-      ? runChild(portable.node, [portable.script, ...args], { ...options, env: npmEnvFor(getDepsBase()) })
-      : runChild(`npm ${args.join(' ')}`, [], { ...options, shell: true });
+      ? runChild(portable.node, [portable.script, ...args], { ...options, env })
+      : runChild(`npm ${args.join(' ')}`, [], { ...options, env, shell: true });
   });
 
 /** Those of the program's packages that it can't load. What it has loaded before is remembered after a removal. */

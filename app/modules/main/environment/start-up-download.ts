@@ -24,6 +24,7 @@ import {
   STALLED,
   WRONG_FILE,
 } from './fetch-file';
+import { getSystemProxyUrl, proxyAgent } from './system-proxy';
 
 export type DownloadResult =
   | { ok: true }
@@ -145,10 +146,12 @@ const isStalledNetwork = (reasons: string[]) =>
   reasons.every(reason => [NO_ANSWER, STALLED, NO_CONNECTION].includes(reason)) &&
   reasons.some(reason => reason !== NO_CONNECTION);
 
-/** Whether the network takes connections and never answers. */
+/** Whether the network, or the proxy that leads to it, takes connections and never answers. */
 export async function leadsNowhere(url: string): Promise<boolean> {
   const file = join(tmpdir(), `vqr-answer-${process.pid}`);
-  const answer = await fetchFile(url, file);
+  const proxy = await getSystemProxyUrl(url);
+  const agent = proxy ? await proxyAgent(proxy).catch(() => undefined) : undefined;
+  const answer = await fetchFile(url, file, { agent });
   await removeDownload(file);
   return !answer.ok && [NO_ANSWER, STALLED].includes(answer.reason);
 }

@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createModelShared } from '../../../../app/modules/main/engines/model-shared';
-import { registeredProxy } from '../../../../app/modules/main/engines/system-proxy';
+import { registeredProxy } from '../../../../app/modules/main/environment/system-proxy';
 import { CHECKSUMS } from '../../../../app/settings';
 import { type FileServer, type Served, serveFiles } from '../../../file-server';
 import { putPrograms } from '../../../programs';

@@ -93,6 +93,13 @@ onLinux('leaves all packages alone where the network takes connections and never
   expect(log.join()).toMatch(/网络没有响应.*网络没有响应.*网络没有响应/);
   expect(server.requests).toEqual(['/-/ping']);
   expect(readdirSync(join(deps, 'python'))).toEqual(['python.exe']);
+
+  // Packages may come through a proxy all the same; this one refuses at once.
+  vi.useRealTimers();
+  vi.stubEnv('HTTPS_PROXY', 'http://127.0.0.1:9');
+  await heal();
+  expect(server.requests).toEqual(['/-/ping']);
+  expect(readdirSync(join(deps, 'python'))).toEqual(['python.exe', 'python.exe.ran']);
 });
 
 it('asks npm only for packages that the program has anyway', () => {

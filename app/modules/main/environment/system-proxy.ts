@@ -25,6 +25,12 @@ export async function getSystemProxyUrl(forUrl?: string): Promise<string | undef
   }
 }
 
+/** For programs that ask the system for no proxy themselves. */
+export async function proxiedEnvironment(forUrl: string, env = process.env): Promise<NodeJS.ProcessEnv> {
+  const proxy = await getSystemProxyUrl(forUrl);
+  return proxy ? { ...env, HTTPS_PROXY: proxy, HTTP_PROXY: proxy } : env;
+}
+
 const REGISTRY_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 const REGISTRY_MS = 3000;
 
