@@ -89,16 +89,20 @@ async function tryOnce(
   url: string,
   destPath: string,
   isSound: (file: string) => Promise<boolean>,
+  silentLists: Set<string>,
   onProgress?: (percent: number) => void,
 ): Promise<Try> {
   const content = contentOf(url);
   const goesOn = resumePoint(partOf(destPath, content), content) > 0;
   const list = checksumListOf(url);
+  if (list && silentLists.has(list)) return { ok: false, reason: NO_ANSWER, isFinal: true };
   let published: string | undefined;
   try {
     published = list && (await publishedChecksum(list, url, destPath));
   } catch (error) {
-    return { ok: false, reason: messageOf(error), isFinal: true };
+    const reason = messageOf(error);
+    if (list && reason === NO_ANSWER) silentLists.add(list);
+    return { ok: false, reason, isFinal: true };
   }
   const isRight = async (file: string) => (await fitsChecksum(file, url, published)) ?? (await isSound(file));
   const result = await _downloadOne(url, destPath, onProgress, isRight);
@@ -117,10 +121,12 @@ export async function _downloadWithResume(
 ): Promise<DownloadResult> {
   let reason = '所有下载源均失败';
   const reasons: string[] = [];
+  /** Of checksums. They were waited for once. */
+  const silentLists = new Set<string>();
   for (const [index, url] of urls.entries()) {
     for (let tries = 1; ; tries++) {
       const before = sizeOf(destPath);
-      const result = await tryOnce(url, destPath, isSound, onProgress);
+      const result = await tryOnce(url, destPath, isSound, silentLists, onProgress);
       if (result.ok) return { ok: true };
       reason = result.reason;
       reasons.push(reason);

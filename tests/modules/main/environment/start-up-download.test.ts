@@ -5,11 +5,12 @@ import { globalAgent } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import {
   _downloadOne,
   _downloadWithResume,
 } from '../../../../app/modules/main/environment/start-up-download';
+import { CHECKSUM_LISTS } from '../../../../app/settings';
 import { makeCertificate, serveFiles } from '../../../file-server';
 
 const MEGABYTE = 1024 * 1024;
@@ -48,6 +49,19 @@ it('asks a source that never answers once', async () => {
   const reason = '连接超时(60秒无响应头)';
   expect(await result).toEqual({ ok: false, reason, isStalled: true });
   expect(texts).toEqual([`所有下载源失败(${reason})`]);
+});
+
+it('waits once for a list of checksums that several sources need', async () => {
+  CHECKSUM_LISTS['tool.zip'] = `${server.url}/checksums`;
+  onTestFinished(() => void delete CHECKSUM_LISTS['tool.zip']);
+  Object.assign(server.files, { '/checksums': 'silence', '/other.zip': body });
+  const sources = ['near/tool.zip', 'far/tool.zip', 'other.zip'].map(path => `${server.url}/${path}`);
+  const result = _downloadWithResume(sources, file, undefined, text => texts.push(text));
+  await pass(60_000, () => server.requests.length === 1);
+  await pass(500, () => texts.length === 1);
+  await pass(500, () => texts.length === 2);
+  expect(await result).toEqual({ ok: true });
+  expect(server.requests).toEqual(['/checksums', '/other.zip']);
 });
 
 it('notices when nothing more comes, and goes on from there', async () => {
