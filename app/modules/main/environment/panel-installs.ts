@@ -5,6 +5,7 @@ import components from '../../../../scripts/components.json';
 import type { InstallReply } from '../../../channels/environment';
 import { messageOf } from '../../../common/error-text';
 import { writeLog } from '../../../common/logger';
+import { takeTurn } from '../../../common/take-turn';
 import { PYTHON_PACKAGE_INDEX } from '../../../settings';
 import { NPM_DEPS, PY_DEPS, type PythonRun, spawnEnvPy } from '../processes/env-py';
 import { _installProcesses, holdChild, type InstallSlot, listed } from './_env-shared';
@@ -26,8 +27,19 @@ const LOADING_MS = 120_000;
 const PIP_OPTIONS = ['--disable-pip-version-check', '--no-input'];
 const INSTALL_OPTIONS = ['-v', ...PIP_OPTIONS, '-i', PYTHON_PACKAGE_INDEX];
 
+/** Two that change the same packages would leave broken ones there: the second waits. */
+const inTurn = (slot: InstallSlot, change: () => Promise<PythonRun>): Promise<PythonRun> =>
+  takeTurn('packages of Python', async () => (slot.canceled ? { code: -1, out: '', err: '' } : change()));
+
 /** By the names that pip and Python know them by. Those that can't be loaded afterwards aren't installed. */
-async function installPackages(
+const installPackages = (
+  packages: Record<string, string>,
+  timeoutMs: number,
+  slot: InstallSlot,
+  tell?: Tell,
+) => inTurn(slot, () => install(packages, timeoutMs, slot, tell));
+
+async function install(
   packages: Record<string, string>,
   timeoutMs: number,
   slot: InstallSlot,
@@ -116,14 +128,10 @@ const packageJob =
 
 const removal =
   (...packages: string[]): PackageJob['run'] =>
-  slot =>
-    spawnEnvPy(
-      ['-m', 'pip', 'uninstall', '-y', ...PIP_OPTIONS, ...packages],
-      300_000,
-      {},
-      undefined,
-      holdChild(slot),
-    );
+  slot => {
+    const args = ['-m', 'pip', 'uninstall', '-y', ...PIP_OPTIONS, ...packages];
+    return inTurn(slot, () => spawnEnvPy(args, 300_000, {}, undefined, holdChild(slot)));
+  };
 
 const { ocr, video } = components.packages;
 const [OCR, VIDEO] = [Object.keys(ocr), Object.keys(video)];

@@ -75,6 +75,14 @@ it('lets only one npm at a time change the program’s packages', async () => {
   expect(both.map(({ reply }) => (reply as { error: string }).error)).toEqual(['', '']);
 });
 
+it('lets only one pip at a time change the packages of Python', async () => {
+  putPrograms({ python: `mkdir '${home}/busy' && sleep 0.1 && rmdir '${home}/busy'` });
+  const both = await Promise.all([run('install-rapidocr', 'ocr'), run('uninstall-video-deps', 'video')]);
+  expect(both.map(({ reply }) => reply)).toEqual(
+    Array(2).fill({ success: true, error: '', installDir: IN_PYTHON }),
+  );
+});
+
 it('cancels an install with all that it has started, and installs when asked again', async () => {
   putPrograms({ python: `echo "Collecting $*"; sleep 1000 & echo $! > '${home}/child'; wait` });
   const first = requestWithProgress('install-rapidocr', 'ocr');
