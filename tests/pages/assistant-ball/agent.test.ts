@@ -251,7 +251,7 @@ test('an answer looks at every moment as if it were written at once, but keeps i
     const wrong = [];
     const headings = [];
     let text = '';
-    for (const piece of ${JSON.stringify([...ANSWER])}) {
+    for (const piece of ${JSON.stringify([...ANSWER.replaceAll('\n', '\r\n')])}) {
       text += piece;
       write(piece);
       frames.shift()();

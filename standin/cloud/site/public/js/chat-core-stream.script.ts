@@ -73,6 +73,8 @@ function beginDraft() {
   let rest = '';
 
   function closeBlocks(): void {
+    // As the format reads them, else a block would be taken for shorter than it is.
+    rest = rest.replace(/\r\n|\r(?!$)/g, '\n');
     // Only a line that is complete tells to which block it belongs.
     const tokens = format.lexer(rest.slice(0, rest.lastIndexOf('\n') + 1));
     const last = tokens.findLastIndex(({ type }) => type !== 'space');
