@@ -42,7 +42,7 @@ const PASSES_ON =
 const FINDING = /^(?!\w+ +: *0?\s*$)(?!\s*0\s*$).*\S/m;
 
 /** Answers 1 when there is a difference. */
-const COMPARES = /^git(?:\.exe)?(?: -c \S+| -\S+)* diff .*--(?:quiet|exit-code|no-index)\b/i;
+const COMPARES = /^git(?:\.exe)?(?: -c \S+| -(?!c )\S+)* diff .*--(?:quiet|exit-code|no-index)\b/i;
 
 /** So do these, but with the same code for a file that is missing. */
 const COMPARES_FILES = /^(?:fc\.exe|diff|cmp)(?:\.exe)?(?= |$)/i;

@@ -24,6 +24,7 @@ describe('judgeCommandResult', () => {
     [{ exitCode: 1, command: 'Get-Content missing.log | Select-String error' }, 'error', false],
     [{ exitCode: 1, command: 'findstr x a.txt; npm test' }, 'error', false],
     [{ exitCode: 1, command: 'git -C src diff --quiet' }, 'ok', true],
+    [{ exitCode: 1, command: `git${' -c -a'.repeat(50)}` }, 'error', false],
     [{ exitCode: 1, command: 'fc.exe a.txt b.txt' }, 'ok', true],
     [{ exitCode: 1, command: 'fc.exe a.txt b.txt', stderr: 'no such file' }, 'error', false],
     [{ exitCode: 1, command: 'Remove-Item x -ErrorAction SilentlyContinue' }, 'ok', true],
