@@ -10,7 +10,8 @@ import { ifReadable } from './if-readable';
 const ASK_PARSER =
   '$errors=$null;[void][Management.Automation.Language.Parser]::ParseInput($env:VQR_LINE,[ref]$null,[ref]$errors);' +
   'if($errors){$errors[0].Message;$errors[0].Extent.StartLineNumber}';
-const PARSER_MS = 15_000;
+/** A busy machine may take this long to start it, and would to run the line. */
+const PARSER_MS = 60_000;
 
 /** As other shells have it. */
 const HERE_DOCUMENT = /<<-?\s*['"]?\w+/;
