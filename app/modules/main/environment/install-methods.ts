@@ -1,9 +1,10 @@
 // How a downloaded runtime gets into the deps folder, or into the system.
 import { readdirSync } from 'node:fs';
-import { chmod, mkdir, readFile, rm } from 'node:fs/promises';
+import { chmod, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../common/error-text';
 import { isFile, isFolder } from '../files/file-kind';
+import { renameWhenFree } from '../files/rename';
 import { replaceFile } from '../files/replace-file';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { runChild } from '../processes/run-child';
@@ -59,8 +60,10 @@ export async function installPortable(
     if (!isFile(file)) return `解压成功但未见 ${[target, ...program].join('/')}（布局异常）`;
     const failure = portable.versionSwitch && (await failureOfRun(file, portable.versionSwitch));
     if (failure) return `便携 ${portable.name} 落地但跑不起来(${failure})`;
-    if (portable.replaces) await rm(join(depsDir, target), { recursive: true, force: true });
-    await placeFolder(source, join(depsDir, target), program);
+    const place = join(depsDir, target);
+    // As a whole or not at all: what is left of one that is in use would still count as installed.
+    if (portable.replaces && isFolder(place)) await renameWhenFree(place, `${aside}-old`);
+    await placeFolder(source, place, program);
     return '';
   } catch (error) {
     return messageOf(error, '平移失败');

@@ -174,6 +174,17 @@ it('waits for a virus scanner that holds what has just been unpacked', async () 
   rename.mockRestore();
 });
 
+it('leaves a damaged Python whole while something holds it', async () => {
+  await heal.installOneDep('python');
+  writeFileSync(join(deps, 'python', 'python.exe'), 'exit 1');
+  const renaming = createRequire(join(dist, 'app', 'main.js'))('./modules/main/files/rename.js');
+  const rename = vi.spyOn(renaming, 'renameWhenFree').mockRejectedValue(new Error('in use'));
+  expect(await heal.installOneDep('python')).toMatchObject({ error: '解压/安装失败: in use' });
+  rename.mockRestore();
+  expect(existsSync(join(deps, 'python', 'Lib', 'site.py'))).toBe(true);
+  expect(await heal.installOneDep('python')).toEqual({ ok: true, already: false });
+});
+
 it('gives up a part that no source goes on with', async () => {
   mkdirSync(join(deps, '.tmp'), { recursive: true });
   writeFileSync(join(deps, '.tmp', 'node.zip'), files[`${NODE}.zip`]!.subarray(0, 1.1 * 1024 * 1024));
