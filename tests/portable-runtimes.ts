@@ -1,7 +1,7 @@
 // Small stand-ins for the runtimes and packages that a bare machine gets, as their makers would serve them.
 import { execFileSync } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
@@ -107,11 +107,19 @@ export const BARE_MACHINE = {
 esac`,
 };
 
+/** As on Windows, it doesn't find what is named with letters of another code page. */
+const TAR = `#!/bin/sh
+case $(printf %s "$*" | LC_ALL=C tr -d ' -~') in
+  '') exec tar "$@" ;;
+  *) echo 'No such file' >&2; exit 1 ;;
+esac
+`;
+
 /** A home folder for a bare machine, and the variables by which its programs find each other. */
 export function bareMachine(home: string) {
   const system = join(home, 'Windows', 'System32');
   mkdirSync(system, { recursive: true });
-  symlinkSync('/bin/tar', join(system, 'tar.exe'));
+  writeFileSync(join(system, 'tar.exe'), TAR, { mode: 0o755 });
   return {
     HOME: home,
     SystemRoot: join(home, 'Windows'),

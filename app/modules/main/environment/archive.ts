@@ -1,7 +1,7 @@
 // Archives as the portable runtimes come in: a zip, or a tar file under gzip, told apart by their first bytes.
 import { createReadStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { crc32, createGunzip } from 'node:zlib';
@@ -45,7 +45,10 @@ async function isWholeZip(file: string): Promise<boolean> {
   }
 }
 
-/** The system's own, by its path: neither PATH nor a command interpreter has a say in it. */
+/**
+ * The system's own, by its path: neither PATH nor a command interpreter has a say in it. It knows only letters of the
+ * system's code page, so it is told of no folder, which may bear the user's name.
+ */
 const tar = () => join(process.env['SystemRoot'] || 'C:\\Windows', 'System32', 'tar.exe');
 
 /** PowerShell's own command takes brackets in a path for a pattern, and its progress bar for minutes of work. */
@@ -61,10 +64,11 @@ const extractZip = (zip: string, folder: string) => [
 export async function unpack(archive: string, folder: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   const [command, ...args] = (await isGzip(archive))
-    ? [tar(), '-xzf', archive, '-C', folder]
+    ? [tar(), '-xzf', relative(folder, archive)]
     : extractZip(archive, folder);
   let output = '';
   const { code, exceeded, error } = await runChild(command!, args, {
+    cwd: folder,
     timeoutMs: UNPACK_MS,
     maxBytes: 0,
     onData(piece) {

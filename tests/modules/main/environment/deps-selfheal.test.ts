@@ -61,7 +61,7 @@ afterAll(() => server.close());
 
 beforeEach(() => {
   vi.unstubAllEnvs();
-  const home = mkdtempSync(join(tmpdir(), "o'neil-"));
+  const home = mkdtempSync(join(tmpdir(), "o'neil 王 "));
   for (const [name, value] of Object.entries(bareMachine(home))) vi.stubEnv(name, value);
   vi.stubEnv('APPDATA', home);
   putPrograms(BARE_MACHINE);
