@@ -1,7 +1,8 @@
 // What a whole replay came to, and what the model is to make of it.
 import type { FinishedReplay, ReplayScript, StepResult, TextEntry, WatchArm } from './records';
 
-const REASON_LENGTH = 40;
+/** With the way out, which stands at the end. */
+const REASON_LENGTH = 160;
 
 export function summaryOf(
   { name, steps: { length: total }, __watchPoll }: ReplayScript,
@@ -37,7 +38,9 @@ interface Counts {
 
 function hintOf({ name, total, ok }: Counts, failures: StepResult[], skipped: StepResult[]): string {
   if (failures.length > 0) {
-    return `【回放部分失败】共 ${total} 步，成功 ${ok} 步，失败 ${failures.length} 步。失败的是：${listOf(failures)}。**先看失败那一步的参数对不对**（可用 overrides 覆盖它重试），别整段重放（已成功的步会重复执行，可能造成重复发送等副作用）。`;
+    const counts = `共 ${total} 步，成功 ${ok} 步，失败 ${failures.length} 步。失败的是：${listOf(failures)}。`;
+    if (ok === 0) return `【回放失败】${counts}先按这里说的原因处理好，再重新回放。`;
+    return `【回放部分失败】${counts}**先看失败那一步的参数对不对**（可用 overrides 覆盖它重试），别整段重放（已成功的步会重复执行，可能造成重复发送等副作用）。`;
   }
   if (ok === total) {
     return `【回放完成】${total} 步全部执行成功（脚本 ${name}）。本步工作已完成，**不用截图确认**，直接进行后续步骤。`;

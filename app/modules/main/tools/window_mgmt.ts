@@ -1,6 +1,7 @@
 // The tool that lists the windows on the desktop, tells how one of them stands, and changes that.
 import { messageOf } from '../../../common/error-text';
 import type { ParametersOf } from '../../../common/tool-types';
+import { type Rectangle, rounded } from '../gui/rectangle';
 import {
   type FoundWindow,
   findWindow,
@@ -11,7 +12,7 @@ import {
   moveWindow,
   showWindow,
 } from '../gui/window-actions';
-import { listWindows, resolveTargetWindow, toModelWindow } from '../gui/window-target';
+import { listWindows, resolveTargetWindow, toModelWindow, topLevelWindow } from '../gui/window-target';
 import { wakeWindow } from '../gui/window-wake';
 import { defineTool } from './tool-sdk';
 
@@ -152,7 +153,22 @@ function focusHint(verified: boolean | null, front: string): string {
     : `【可能没抢到前台】API 说成功了，但当前前台是「${front}」。Windows 前台锁可能拒绝了切换 ⇒ **先再调一次 focus 或手动点一下窗口，别直接 click/type**（会打到错误窗口）。`;
 }
 
+const sidesOf = ({ x, y, width, height }: Rectangle) => [x, y, width, height].join();
+
+/** A minimised window would stay so, and others have a least or a fixed size. */
 async function resize({ hwnd }: FoundWindow, { x, y, width, height }: Params) {
   const place = { x: x ?? 0, y: y ?? 0, width: width || 800, height: height || 600 };
-  return { success: await moveWindow(hwnd, place), ...place };
+  if (topLevelWindow(hwnd)?.isMinimized) await showWindow(hwnd, 'restore');
+  const success = await moveWindow(hwnd, place);
+  const now = topLevelWindow(hwnd)?.rect;
+  const isThere = now && sidesOf(now) === sidesOf(rounded(place));
+  return {
+    success,
+    ...place,
+    effect_verified: isThere ?? null,
+    effect_method: 'window-rect',
+    hint: now
+      ? `${isThere ? '【已确认】' : '【与要求的不同】'}窗口现在位于 (${now.x},${now.y})，大小 ${now.width}×${now.height}。`
+      : '',
+  };
 }

@@ -68,7 +68,7 @@ it('a step that breaks ends the replay, and one that was passed over is no succe
   vi.spyOn(host, 'click').mockRejectedValueOnce(new Error('no mouse'));
   expect(await replay(at(1), at(2))).toMatchObject({
     ...{ success: false, total: 2, steps: [{ status: 'failed', error: 'no mouse' }] },
-    hint: expect.stringMatching(/^【回放部分失败】共 2 步，成功 0 步，失败 1 步。/),
+    hint: expect.stringMatching(/^【回放失败】共 2 步，成功 0 步，失败 1 步。.*再重新回放。$/),
   });
   expect(await replay(at(1), { action: 'drag' as 'move', delayBefore: 0 })).toMatchObject({
     ...{ success: false, effect_verified: true },

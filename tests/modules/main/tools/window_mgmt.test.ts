@@ -76,9 +76,15 @@ it('changes the window that is meant', async () => {
   const place = { x: -5.5, y: 7, width: 640 };
   expect(await windowTool.run({ action: 'resize', ...target, ...place })).toMatchObject({
     ...place,
-    height: 600,
+    ...{ height: 600, effect_verified: true },
   });
   expect(state().rect).toEqual({ x: -5, y: 7, width: 640, height: 600 });
+  await windowTool.run({ action: 'minimize', ...target });
+  expect(await windowTool.run({ action: 'resize', ...target })).toMatchObject({
+    effect_verified: true,
+    hint: expect.stringContaining('现在位于 (0,0)，大小 800×600'),
+  });
+  expect(state().state).toBeUndefined();
 });
 
 it('brings a window up and looks whether Windows did it', async () => {
