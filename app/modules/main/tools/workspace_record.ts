@@ -1,7 +1,9 @@
 // The tool that takes down a place on the desktop: the window in front, the place in it, and a small picture by which
 // the place is found again. The pointer stays where it is.
+import { join } from 'node:path';
 import { screen } from 'electron';
 import { messageOf } from '../../../common/error-text';
+import { getScriptsDir } from '../data/rpa-paths';
 import { logStep } from '../gui/debug-log';
 import { cutOut, pngOf, takeDisplay } from '../gui/display-picture';
 import { captureSpawn } from '../gui/helper-picture';
@@ -89,11 +91,15 @@ export default defineTool({
       anchorHeight,
       ...place,
       hint: anchorBase64
-        ? `【已记录一步】${where}，锚图已存。录制完记得保存脚本；回放时锚图会自动校正坐标。`
+        ? `【已记录一步】${where}，锚图已存。${wayToSave()}`
         : `【已记录坐标但锚图没取到】${where}。**没有锚图会导致回放时坐标无法自动校正**（窗口位置变了就点错）。建议重新录这一步（确认窗口可见且未被遮挡）。`,
     };
   },
 });
+
+/** No tool saves scripts. */
+const wayToSave = () =>
+  `它还没有存成脚本：用 write 写 ${join(getScriptsDir(), '名字.json')}，内容是 {"name":"名字","steps":[…]}，每一步照抄这里的 windowTitle、windowHwnd、windowRect、relX、relY、absX、absY、label，再加上 "action":"click"。之后用 workspace_replay 回放，点击会跟着窗口走。`;
 
 /** A place without its picture is still worth something, so nothing here fails. */
 async function cutAnchor(point: Point, width: number, height: number): Promise<Anchor> {

@@ -40,7 +40,7 @@ it.each([
     relY: y - 150,
     label: '输入框',
     anchorWidth: 60,
-    hint: expect.stringContaining('锚图已存'),
+    hint: expect.stringMatching(/锚图已存。.*用 write 写 .*名字\.json/),
   });
   const place = ['anchorOffX', 'anchorOffY', 'anchorPhysW', 'anchorPhysH'].map(name => result[name]);
   expect(place).toEqual([...offset, ...covered]);
