@@ -1,5 +1,6 @@
 // Fetches what an engine is installed from: from one source after the other, until the user cancels.
 import type { InstallSlot } from '../environment/_env-shared';
+import { DISK_FULL } from '../environment/fetch-file';
 import type { Tell } from '../environment/install-progress';
 import { CANCELLED } from './download';
 import type { ModelShared } from './model-shared';
@@ -55,6 +56,10 @@ export async function fetchInstaller(wanted: Wanted): Promise<{ source: Source }
     endIfCancelled(slot, tell);
     if (result.success) return { source };
     error = result.error;
+    if (!error.includes(DISK_FULL)) continue;
+    // Another source would be of no help.
+    tell(`[ERROR] ${error}`);
+    throw new Error(error);
   }
   return { error };
 }

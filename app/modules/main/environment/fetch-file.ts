@@ -38,6 +38,7 @@ export const CANNOT_RESUME = '源不支持断点续传(返回200,半截未覆盖
 export const NO_ANSWER = '连接超时(60秒无响应头)';
 export const STALLED = '下载停滞(60秒无新数据)';
 export const WRONG_FILE = '文件校验未通过';
+export const DISK_FULL = '磁盘空间不足，请清理后重试';
 export const NO_CONNECTION = '请求失败(网络错误)';
 
 const SILENCE_MS = 60_000;
@@ -190,6 +191,9 @@ function goesOn(reply: IncomingMessage, file: string, from: number): boolean {
   return (start === undefined || Number(start) === from) && (!expected || !total || total === expected);
 }
 
+const whyNotWritten = (error: NodeJS.ErrnoException) =>
+  error.code === 'ENOSPC' ? DISK_FULL : messageOf(error);
+
 /** Windows shortens no file that is open for adding only. */
 async function openAt(file: string, end: number): Promise<FileHandle> {
   if (end > 0) await truncate(file, end);
@@ -206,7 +210,7 @@ async function receive(reply: IncomingMessage, target: FileHandle, onReceived: (
   let received = 0;
   let flushed = 0;
   for await (const piece of reply as AsyncIterable<Buffer>) {
-    await target.appendFile(piece).catch(error => fail(`写入失败: ${messageOf(error)}`));
+    await target.appendFile(piece).catch(error => fail(`写入失败: ${whyNotWritten(error)}`));
     received += piece.length;
     if (received - flushed >= FLUSHED_AT) {
       await flush(target);

@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -184,6 +185,12 @@ it.each([
   expect(lines.filter(line => line.startsWith('[重试]'))).toHaveLength(retries);
   expect(existsSync(archiveFile())).toBe(keepsArchive);
   if (problem.length > 300) expect(lines.at(-1)).toMatch(/\.\.\. \(共 \d+ 字符，2 个文件数据损坏\)$/);
+});
+
+it('says that the disk is full', async () => {
+  symlinkSync('/dev/full', archiveFile());
+  expect(await install()).toBe('写入失败: 磁盘空间不足，请清理后重试');
+  expect(server.requests).toHaveLength(1);
 });
 
 it('takes nothing that is not what its maker publishes', async () => {
