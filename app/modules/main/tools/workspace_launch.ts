@@ -79,7 +79,7 @@ export default defineTool({
       effect_method: 'process-check',
       launched_process: started,
       window,
-      hint: conclusion(app, launched, problem) + (window ? windowNote(window) : ''),
+      hint: conclusion(app, launched, problem) + (window && !problem ? windowNote(window) : ''),
     };
   },
 });

@@ -180,7 +180,7 @@ describe('launching', () => {
     putPrograms({ cmd: 'echo "no such file"; exit 1' });
     expect(await launchTool.run({ app: `D:\\Gone\\${app}.exe` })).toMatchObject({
       ...{ launched_process: app, effect_verified: false },
-      hint: expect.stringMatching(/^【很可能没有启动】start 报告：no such file/),
+      hint: expect.stringMatching(/^【很可能没有启动】start 报告：no such file.*再重试。$/),
     });
     vi.unstubAllEnvs();
     vi.spyOn(children, 'runChild').mockImplementationOnce(async () => {
