@@ -2,8 +2,9 @@
 // them: each observation replaces the one before.
 import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
-import { isInSight, type Rectangle, rounded } from './rectangle';
+import { isInSight, type Rectangle, rounded, sidesOf } from './rectangle';
 import { displayPlaces } from './screen-map';
+import { type ModelWindow, toModelWindow, topLevelWindow } from './window-target';
 
 export interface CachedElement {
   id: number;
@@ -22,7 +23,7 @@ export type Lookup =
   | { ok: true; item: CachedElement; ageMs: number }
   | {
       ok: false;
-      error: 'NO_CACHE' | 'EXPIRED' | 'OUT_OF_RANGE' | 'NOT_CLICKABLE';
+      error: 'NO_CACHE' | 'EXPIRED' | 'WINDOW_MOVED' | 'OUT_OF_RANGE' | 'NOT_CLICKABLE';
       hint: string;
       item?: CachedElement;
       ageMs?: number;
@@ -33,10 +34,18 @@ export const MAX_ITEMS = 300;
 const SAMPLE = 10;
 const NAME_LENGTH = 20;
 
-let observation: { at: number; windowTitle: string; items: CachedElement[] } | null = null;
+interface Observation {
+  at: number;
+  windowTitle: string;
+  /** The one that was looked at, as it lay then. */
+  window: ModelWindow | null;
+  items: CachedElement[];
+}
+
+let observation: Observation | null = null;
 
 /** Answers how many of the elements can be clicked. Without any the observation before stays. */
-export const store = (controls: unknown, windowTitle?: unknown): number =>
+export const store = (controls: unknown, windowTitle?: unknown, window: ModelWindow | null = null): number =>
   attempt(() => {
     if (!Array.isArray(controls) || controls.length === 0) return 0;
     const displays = displayPlaces();
@@ -45,7 +54,7 @@ export const store = (controls: unknown, windowTitle?: unknown): number =>
       .filter(Boolean)
       .slice(0, MAX_ITEMS)
       .map((control, index) => cached(control, index, displays));
-    observation = items.length ? { at: Date.now(), windowTitle: textOf(windowTitle), items } : null;
+    observation = items.length ? { at: Date.now(), windowTitle: textOf(windowTitle), window, items } : null;
     return items.filter(({ clickable }) => clickable).length;
   }, 0);
 
@@ -120,7 +129,21 @@ export function get(id: unknown): Lookup {
       hint: `编号 ${item.id}「${item.name.slice(0, NAME_LENGTH)}」没有有效坐标，点不了。换一个有坐标的编号，或用 rpa_uia 的 includeFull 重新枚举拿完整矩形。`,
     };
   }
+  const { window } = observation;
+  if (window && hasMoved(window)) {
+    return {
+      ok: false,
+      error: 'WINDOW_MOVED',
+      item,
+      hint: `「${window.title}」在观察之后移动过、改过大小或已经关闭，原来的位置上现在可能是别的东西，所以什么都没有点。请重新调用 rpa_uia 拿新编号。`,
+    };
+  }
   return { ok: true, item, ageMs };
+}
+
+function hasMoved({ hwnd, rect }: ModelWindow): boolean {
+  const now = toModelWindow(topLevelWindow(hwnd))?.rect;
+  return !now || sidesOf(now) !== sidesOf(rect);
 }
 
 /** For diagnosis: the observation with its first elements. */

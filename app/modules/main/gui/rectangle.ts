@@ -14,6 +14,9 @@ export const rounded = ({ x, y, width, height }: Rectangle): Rectangle => ({
   height: Math.round(height),
 });
 
+/** To compare places by. */
+export const sidesOf = ({ x, y, width, height }: Rectangle) => [x, y, width, height].join();
+
 /**
  * Whether something is where it can be seen. What is nowhere has no numbers or says 0,0, and what has been scrolled away
  * lies beside the displays; unless any are given, it may lie anywhere.

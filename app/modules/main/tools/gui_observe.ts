@@ -200,7 +200,7 @@ function describe(fused: ReturnType<typeof fuse>, { picture, region }: View, par
     stats,
     confidence,
     degraded,
-    clickable: store(elements.map(named), windowTitle),
+    clickable: store(elements.map(named), windowTitle, hwnd || windowTitle ? toModelWindow(window) : null),
     hint: hint + (window ? placeHint(toModelWindow(window)) : ''),
     image_size: picture.getSize(),
     region,

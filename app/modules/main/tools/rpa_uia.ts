@@ -65,14 +65,15 @@ export default defineTool({
     if (!controls) return { controls: [], count: 0, totalCount: 0, window: null, ...rest };
 
     const numbered = controls.map(describe);
-    const clickable = ctx?.isCancelled?.() ? 0 : store(numbered, request.windowTitle);
-    const { window } = resolveTargetWindow({ hwnd, windowTitle: request.windowTitle });
+    const window = toModelWindow(resolveTargetWindow({ hwnd, windowTitle: request.windowTitle }).window);
+    const observed = hwnd || request.windowTitle ? window : null;
+    const clickable = ctx?.isCancelled?.() ? 0 : store(numbered, request.windowTitle, observed);
     return {
       controls: numbered,
       count: numbered.length,
       totalCount: numbered.length,
       ...rest,
-      window: toModelWindow(window),
+      window,
       clickable,
       click_hint: clickable ? clickHint(clickable, resident !== undefined) : '',
     };

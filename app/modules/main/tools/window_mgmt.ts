@@ -1,7 +1,7 @@
 // The tool that lists the windows on the desktop, tells how one of them stands, and changes that.
 import { messageOf } from '../../../common/error-text';
 import type { ParametersOf } from '../../../common/tool-types';
-import { type Rectangle, rounded } from '../gui/rectangle';
+import { rounded, sidesOf } from '../gui/rectangle';
 import {
   type FoundWindow,
   findWindow,
@@ -152,8 +152,6 @@ function focusHint(verified: boolean | null, front: string): string {
     ? `【已确认到前台】当前前台就是「${front}」。可以直接点击/输入，不用截图确认。`
     : `【可能没抢到前台】API 说成功了，但当前前台是「${front}」。Windows 前台锁可能拒绝了切换 ⇒ **先再调一次 focus 或手动点一下窗口，别直接 click/type**（会打到错误窗口）。`;
 }
-
-const sidesOf = ({ x, y, width, height }: Rectangle) => [x, y, width, height].join();
 
 /** A minimised window would stay so, and others have a least or a fixed size. */
 async function resize({ hwnd }: FoundWindow, { x, y, width, height }: Params) {

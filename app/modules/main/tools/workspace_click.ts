@@ -111,6 +111,7 @@ function findTarget({ element_id, x, y }: ParametersOf<typeof parameters>) {
 const LOOKUP_ERRORS = new Map<string, string>([
   ['NO_CACHE', '还没有可点的编号'],
   ['EXPIRED', '编号已过期'],
+  ['WINDOW_MOVED', '窗口已经不在观察时的位置'],
 ]);
 
 /** The helpers know no middle button: they bring the pointer there, and the input library presses it. */

@@ -173,6 +173,21 @@ describe('keys', () => {
   });
 });
 
+it('a number of a window that has moved since is no place any more', async () => {
+  const rect = { x: 300, y: 0, width: 500, height: 500 };
+  const seen = { hwnd: '2', pid: 2, title: 'Same', rect };
+  store([{ name: 'OK', cx: 600, cy: 300 }], 'Same', seen);
+  expect(await clickTool.run({ element_id: 1 })).toMatchObject({ success: true });
+  changeDesktop(desktop => {
+    for (const other of desktop.windows) if (other.hwnd === 2) other.rect = { ...rect, y: 90 };
+  });
+  expect(await clickTool.run({ element_id: 1 })).toMatchObject({
+    success: false,
+    error: { code: 'WINDOW_MOVED' },
+  });
+  expect(done()).toHaveLength(1);
+});
+
 describe('the wheel', () => {
   it.each([
     [{}, { direction: 'down', amount: 3, delta: -3 }],
