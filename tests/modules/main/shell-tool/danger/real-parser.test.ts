@@ -41,6 +41,8 @@ it.skipIf(!realPowerShell)('reads each command line as PowerShell does', () => {
   const output = execFileSync(program, ['-NoProfile', '-Command', PARSE], {
     input: JSON.stringify(written),
     encoding: 'utf8',
+    // Its console would come up over the windows of other tests.
+    windowsHide: true,
   });
   const parsed: Parsed[] = JSON.parse(output);
   expect(parsed).toHaveLength(written.length);
