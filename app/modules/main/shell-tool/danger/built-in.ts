@@ -63,5 +63,5 @@ const BUILT_IN: Record<string, BuiltIn> = {
 };
 
 /** Answers what the command hands over; nothing where it is a program. */
-export const runBuiltIn = (name: string, words: Word[], scope: Scope) =>
+export const followBuiltIn = (name: string, words: Word[], scope: Scope) =>
   Object.hasOwn(BUILT_IN, name) ? BUILT_IN[name]!(words, scope) : undefined;

@@ -20,7 +20,7 @@ export function note({ name, words }: Pick<Call, 'name' | 'words'>, { line: { ac
 }
 
 /** Whatever a command is given may be a folder that it makes. */
-export function makeFolders({ words }: Call, { line: { made } }: Scope): void {
+export function noteFolders({ words }: Call, { line: { made } }: Scope): void {
   for (const { text } of words) made.add(lastName(text));
 }
 
@@ -32,7 +32,7 @@ export const lastName = (text: string) =>
     .replace(/^.*[\\/]/s, '')
     .replace(/\.(?:git|zip|7z|tar|tgz|tar\.gz)$/, '');
 
-export function write(values: readonly Value[], scope: Scope, content?: string): void {
+export function noteWriting(values: readonly Value[], scope: Scope, content?: string): void {
   const targets = values.flatMap(value => targetsOf(value, scope));
   if (targets.length === 0) return;
   const { actions } = scope.line;
@@ -42,7 +42,7 @@ export function write(values: readonly Value[], scope: Scope, content?: string):
   for (const ending of new Set(values.map(endingOf))) judgeScript(ending, content, scope);
 }
 
-export function remove(values: readonly Value[], by: string, scope: Scope): void {
+export function noteDeletion(values: readonly Value[], by: string, scope: Scope): void {
   const { actions } = scope.line;
   actions.writes = true;
   for (const target of values.flatMap(value => targetsOf(value, scope)))
@@ -51,7 +51,7 @@ export function remove(values: readonly Value[], by: string, scope: Scope): void
 
 export function addRedirections(to: readonly Value[], call: Call, scope: Scope): void {
   note({ name: '', words: to.flatMap(wordsOf) }, scope);
-  write(to, scope, call.words.map(({ text }) => text).join(' '));
+  noteWriting(to, scope, call.words.map(({ text }) => text).join(' '));
 }
 
 const SCRIPTS = new Map<string, Shell>([
@@ -80,7 +80,7 @@ function judgeScript(ending: string, content: string, scope: Scope): void {
 function judgeApart(text: string, shell: Shell, scope: Scope): Actions {
   const actions = noActions();
   ifReadable(() =>
-    scope.line.runLine(text, { ...shellScope(scope, shell), line: { ...scope.line, actions } }),
+    scope.line.followLine(text, { ...shellScope(scope, shell), line: { ...scope.line, actions } }),
   );
   return actions;
 }
@@ -88,8 +88,8 @@ function judgeApart(text: string, shell: Shell, scope: Scope): Actions {
 /** Beside what it changes by name, only what is refused everywhere counts of the commands that it may run. */
 export function judgeCode(code: string, scope: Scope): void {
   const { deleted, written, texts } = readCode(code);
-  if (deleted.length > 0) remove([known(...deleted)], 'delete', scope);
-  write([known(...written)], scope);
+  if (deleted.length > 0) noteDeletion([known(...deleted)], 'delete', scope);
+  noteWriting([known(...written)], scope);
   for (const text of texts) {
     const actions = judgeApart(text, 'cmd', scope);
     // Without a switch it is more likely a sentence.

@@ -2,7 +2,7 @@
 // in danger-check.ts.
 import type { Category } from '../../../../channels/tool-hub';
 import type { Actions, Deletion } from './scope';
-import { isWholeDrive } from './target';
+import { DRIVE, isWholeDrive } from './target';
 
 /** For the user: what the agent tried, why it was stopped, and what to do instead. */
 export interface Explanation {
@@ -17,9 +17,6 @@ export interface DangerRule extends Explanation {
   /** Judges the text of a line that can't be read. */
   text: RegExp;
 }
-
-/** A whole drive, also by the variable that names the system's drive. */
-const DRIVE = String.raw`(?:[a-z]:|%(?:system|home)drive%|\$\{?env:(?:system|home)drive\}?)[\\/]*`;
 
 /** Whether one of the programs is started, with such a word among its own. */
 const starts =

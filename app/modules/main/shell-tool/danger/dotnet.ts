@@ -1,11 +1,11 @@
 // Methods of .NET that a line calls.
 import { tmpdir } from 'node:os';
 import { wordsOf } from './call';
-import { note, remove, write } from './changes';
+import { note, noteDeletion, noteWriting } from './changes';
 import { nameIn, pathOf } from './evaluate';
+import { followBlock, followForEach } from './follow-inner';
 import { joinedLine } from './programs';
 import { readPowerShell } from './read-powershell';
-import { callBlock, runForEach } from './run';
 import { innerScope, type Scope, setVariable } from './scope';
 import { known, NOTHING, NUMBER, ONE_NAME, SOME_NAME, textOf, UNKNOWN, union, type Value } from './value';
 
@@ -62,12 +62,12 @@ const PATHS: Record<string, (given: readonly Value[]) => Value> = {
   'io.path::getextension': ([path = UNKNOWN]) => nameIn(path, 'ext'),
 };
 
-export function invoke(written: string, given: readonly Value[], scope: Scope, of?: Value): Value {
+export function followMethod(written: string, given: readonly Value[], scope: Scope, of?: Value): Value {
   const name = written.toLowerCase().replace(/^system\./, '');
   if (scope.functions[name]) {
     const own = innerScope(scope);
     if (of) setVariable(own, 'this', of);
-    return scope.line.perform({ name, words: [], given: given.map(value => ({ value })) }, own);
+    return scope.line.followCall({ name, words: [], given: given.map(value => ({ value })) }, own);
   }
   if (NEW_LIST.test(name)) return union([NOTHING, ...given]);
   if (name.startsWith('math::')) return NUMBER;
@@ -76,17 +76,17 @@ export function invoke(written: string, given: readonly Value[], scope: Scope, o
   }
   if (name === '.invoke' && of?.block) {
     const values = given.map(value => ({ value }));
-    return callBlock(of.block, values, scope);
+    return followBlock(of.block, values, scope);
   }
-  for (const value of given) if (value.block) runForEach(value, scope, of);
+  for (const value of given) if (value.block) followForEach(value, scope, of);
   // Of a file that a command has found.
-  if (of?.isKnown && name === '.delete') remove([of], 'delete', scope);
-  if (of?.isKnown && /^\.(?:moveto|copyto)$/.test(name)) write(given.slice(0, 1), scope);
+  if (of?.isKnown && name === '.delete') noteDeletion([of], 'delete', scope);
+  if (of?.isKnown && /^\.(?:moveto|copyto)$/.test(name)) noteWriting(given.slice(0, 1), scope);
   // Of a shortcut: it knows its place.
-  if (of?.isKnown && name === '.save' && given.length === 0) write([of], scope);
+  if (of?.isKnown && name === '.save' && given.length === 0) noteWriting([of], scope);
 
   if (SAVES.test(name))
-    write(
+    noteWriting(
       given.slice(0, 1).filter(({ isKnown }) => isKnown),
       scope,
     );
@@ -96,8 +96,8 @@ export function invoke(written: string, given: readonly Value[], scope: Scope, o
     const [, role, from, to] = found;
     const places = given.slice(from, to);
     note({ name: '', words: places.flatMap(place => wordsOf(place)) }, scope);
-    if (role === 'deletes') remove(places, 'delete', scope);
-    else write(places, scope, given[1]?.texts.join('\n'));
+    if (role === 'deletes') noteDeletion(places, 'delete', scope);
+    else noteWriting(places, scope, given[1]?.texts.join('\n'));
   }
   return (given.length > 0 && PATHS[name]?.(given)) || PLAIN[name] || UNKNOWN;
 }

@@ -33,18 +33,21 @@ export function evaluate(expression: Expression, scope: Scope): Value {
       return listOf(expression.items.map(item => evaluate(item, scope)));
     case 'commands': {
       // A POSIX shell runs them in a process of its own.
-      const value = scope.line.run(expression.statements, scope.shell === 'sh' ? innerScope(scope) : scope);
+      const value = scope.line.follow(
+        expression.statements,
+        scope.shell === 'sh' ? innerScope(scope) : scope,
+      );
       return value.isKnown ? value : { ...value, texts: [written] };
     }
     case 'block':
       return { ...unknown(written), block: expression.block };
     case 'table': {
       const names = expression.entries.map(([key]) => textOf(evaluate(key, scope)).toLowerCase());
-      const values = contained(expression.entries.map(([, value]) => scope.line.run(value, scope)));
+      const values = contained(expression.entries.map(([, value]) => scope.line.follow(value, scope)));
       return { ...unknown(written), fields: new Map(values.map((value, at) => [names[at]!, value])) };
     }
     case 'index': {
-      const at = scope.line.run(expression.at, scope);
+      const at = scope.line.follow(expression.at, scope);
       const of = evaluate(expression.of, scope);
       if (of.fields) return entriesOf(of.fields, at);
       return itemOf(of, written) ?? (of.isKnown ? of : unknown(written));
@@ -155,11 +158,11 @@ function memberOf(
   const member = textOf(evaluate(name, scope));
   const values = given?.map(value => evaluate(value, scope));
   if (of.kind === 'text' && !of.isQuoted && of.written.startsWith('[')) {
-    return scope.line.invoke(`${of.text.slice(1, -1)}::${member}`, values ?? [], scope);
+    return scope.line.followMethod(`${of.text.slice(1, -1)}::${member}`, values ?? [], scope);
   }
   // Of a class that the line defines.
   const method = `.${member.toLowerCase()}`;
-  if (values && scope.functions[method]) return scope.line.invoke(method, values, scope, owner);
+  if (values && scope.functions[method]) return scope.line.followMethod(method, values, scope, owner);
   if (values && ADDS.test(member) && of.kind === 'variable' && !owner.fields) {
     setVariable(scope, of.name ?? '', union([owner, ...values]));
     return NOTHING;
@@ -196,7 +199,7 @@ function memberOf(
   // The end of a path: `$file.FullName.Substring($root.Length)`
   const isEnd = /^Substring$/i.test(member) && values.length === 1 && given?.[0]?.kind !== 'text';
   if (isEnd && owner.isKnown && !textOf(owner).includes('..')) return SOME_NAME;
-  const answer = scope.line.invoke(method, values, scope, owner);
+  const answer = scope.line.followMethod(method, values, scope, owner);
   return answer.isKnown || answer.texts[0] ? answer : { ...answer, texts: [written] };
 }
 

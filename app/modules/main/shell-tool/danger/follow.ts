@@ -3,12 +3,12 @@ import { statSync } from 'node:fs';
 import { attempt } from '../../../../common/attempt';
 import type { Call } from './call';
 import { addRedirections } from './changes';
-import { invoke } from './dotnet';
+import { followMethod } from './dotnet';
 import { evaluate } from './evaluate';
-import { callOf, perform } from './perform';
+import { callOf, followCall } from './follow-call';
+import { followBlock } from './follow-inner';
 import { readPowerShell } from './read-powershell';
 import { readWords } from './read-words';
-import { callBlock } from './run';
 import { type Actions, charge, innerScope, joinWays, noActions, type Scope, setVariable } from './scope';
 import type { Command, Expression, Shell, Statement } from './syntax-tree';
 import { resolvePath } from './target';
@@ -38,7 +38,7 @@ const MOST_READ = 80_000;
 /** Throws for a line that can't be read. */
 export function readActions(line: string, shell: Shell, folder?: string, isFolder = isFolderHere): Actions {
   const actions = noActions();
-  runLine(line, {
+  followLine(line, {
     shell,
     folders: folder ? [resolvePath(shell, '', folder)] : undefined,
     variables: Object.create(null),
@@ -51,16 +51,16 @@ export function readActions(line: string, shell: Shell, folder?: string, isFolde
       // A container has folders of its own.
       isFolder: shell === 'sh' ? () => undefined : remembering(isFolder),
       made: new Set(),
-      perform,
-      run: follow,
-      runLine,
-      invoke,
+      followCall,
+      follow,
+      followLine,
+      followMethod,
     },
   });
   return actions;
 }
 
-function runLine(line: string, scope: Scope): Value {
+function followLine(line: string, scope: Scope): Value {
   charge(line.length, scope);
   const { shell, functions } = scope;
   const output = follow(
@@ -70,7 +70,7 @@ function runLine(line: string, scope: Scope): Value {
   // What nobody calls by name may still run in another way.
   for (const [name, own] of Object.entries(functions)) {
     const isMethod = /^\.|::/.test(name);
-    if (own?.block && !own.isCalled && !isMethod) callBlock(own.block, [], own.scope);
+    if (own?.block && !own.isCalled && !isMethod) followBlock(own.block, [], own.scope);
   }
   return output;
 }
@@ -115,7 +115,7 @@ function followPipeline(commands: readonly Command[], scope: Scope): Value {
     for (const word of command.reads) evaluate(word, scope);
     const call = callOf(command, scope);
     if (source) Object.assign(call, { source, piped });
-    piped = perform(call, scope);
+    piped = followCall(call, scope);
     const targets = command.writes.map(word => evaluate(word, scope));
     if (targets.length > 0) addRedirections(targets, call, scope);
     source = call;

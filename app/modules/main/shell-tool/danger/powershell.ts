@@ -1,13 +1,13 @@
 // What PowerShell's own commands do.
 
 import { type Call, wordsOf } from './call';
-import { makeFolders, note, remove, write } from './changes';
+import { note, noteDeletion, noteFolders, noteWriting } from './changes';
 import { type Bound, bind, cmdletOf } from './cmdlets';
-import { invoke } from './dotnet';
+import { followMethod } from './dotnet';
 import { nameIn, pathOf } from './evaluate';
+import { followForEach, followInner, splat } from './follow-inner';
 import { goTo } from './go-to';
 import { joinedLine, lineOfInput } from './programs';
-import { runForEach, runInner, splat } from './run';
 import { type Scope, setVariable } from './scope';
 import { targetsOf, unsure } from './target';
 import {
@@ -26,26 +26,26 @@ import {
 /** Also take what a pipe brings them. */
 const TAKES_PIPED = /^(?:remove-item|move-item|rename-item|clear-content)$/;
 
-export function performCmdlet(call: Call, scope: Scope): Value {
+export function followCmdlet(call: Call, scope: Scope): Value {
   const cmdlet = cmdletOf(call.name)!;
   const bound = bind(cmdlet, call.given);
   const { values, roles } = bound;
   note(call, scope);
-  if (!/-location$/.test(cmdlet.name)) makeFolders(call, scope);
-  const placeOf = (value: Value) => (value.block ? runForEach(value, scope, call.piped) : value);
+  if (!/-location$/.test(cmdlet.name)) noteFolders(call, scope);
+  const placeOf = (value: Value) => (value.block ? followForEach(value, scope, call.piped) : value);
   const isTried = (values.get('whatif')?.texts[0] ?? '') !== '';
   const first = cmdlet.positions[0];
   if (TAKES_PIPED.test(cmdlet.name) && call.piped && first?.role && !values.has(first.name)) {
     roles[first.role].push(call.piped);
   }
-  if (!isTried && roles.deletes.length > 0) remove(roles.deletes, call.name, scope);
+  if (!isTried && roles.deletes.length > 0) noteDeletion(roles.deletes, call.name, scope);
   if (!isTried && roles.writes.length > 0) {
     const content = values.get('value') ?? (call.source && call.piped);
-    write(roles.writes.map(placeOf), scope, content?.texts.join('\n'));
+    noteWriting(roles.writes.map(placeOf), scope, content?.texts.join('\n'));
   }
   let output = OWN_WORK[cmdlet.name]?.({ ...bound, call, scope });
   for (const block of roles.runs) {
-    const handed = runForEach(block, scope, call.piped, splat(values.get('argumentlist') ?? NOTHING));
+    const handed = followForEach(block, scope, call.piped, splat(values.get('argumentlist') ?? NOTHING));
     output ??= handed;
   }
   for (const { texts } of roles.variable) setVariable(scope, texts[0] ?? '', output ?? UNKNOWN);
@@ -86,7 +86,7 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
     const name = values.get('name');
     const path = values.get('path') ?? (name ? HERE : UNKNOWN);
     const place = name ? pathOf([path, name], textOf(name)) : path;
-    write([place], scope, values.get('value')?.texts.join('\n'));
+    noteWriting([place], scope, values.get('value')?.texts.join('\n'));
     return placesOf(place, scope);
   },
   'new-temporaryfile': () => NOTHING,
@@ -96,11 +96,11 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
     const words = wordsOf(values.get('argumentlist') ?? values.get('args') ?? NOTHING);
     const line = [`"${program.texts[0]}"`, ...words.map(({ text }) => text)].join(' ');
     const [folder] = wordsOf(values.get('workingdirectory') ?? NOTHING);
-    return runInner({ line, shell: 'cmd', folder }, scope);
+    return followInner({ line, shell: 'cmd', folder }, scope);
   },
   'invoke-expression'({ values, call, scope }) {
     const command = values.get('command');
-    return runInner({ line: command ? joinedLine(wordsOf(command)) : lineOfInput(call) }, scope);
+    return followInner({ line: command ? joinedLine(wordsOf(command)) : lineOfInput(call) }, scope);
   },
   'set-variable'({ values, call, scope }) {
     setVariable(scope, textOf(values.get('name') ?? NOTHING), values.get('value') ?? call.piped ?? UNKNOWN);
@@ -136,11 +136,13 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
   'foreach-object'({ values, call, scope }) {
     // The name of a method, called on each.
     const process = values.get('process');
-    return process?.isKnown && call.piped ? invoke(`.${process.texts[0]}`, [], scope, call.piped) : undefined;
+    return process?.isKnown && call.piped
+      ? followMethod(`.${process.texts[0]}`, [], scope, call.piped)
+      : undefined;
   },
   'new-object'({ values, scope }) {
     const given = values.get('argumentlist');
-    return invoke(`${textOf(values.get('typename') ?? NOTHING)}::new`, given ? [given] : [], scope);
+    return followMethod(`${textOf(values.get('typename') ?? NOTHING)}::new`, given ? [given] : [], scope);
   },
   'group-object': passes,
   'get-filehash': given => OWN_WORK['get-item']?.(given),

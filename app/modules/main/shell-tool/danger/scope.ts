@@ -46,13 +46,13 @@ export interface LineState {
   /** Names that earlier commands were given: a folder of such a name is theirs. */
   made: Set<string>;
   /** Answers what the command hands over, where that is plain to see. */
-  perform(call: Call, scope: Scope): Value;
+  followCall(call: Call, scope: Scope): Value;
   /** Follows inner commands, and answers what they hand over. */
-  run(statements: readonly Statement[], scope: Scope): Value;
+  follow(statements: readonly Statement[], scope: Scope): Value;
   /** The same for a text, read as the scope's shell does. */
-  runLine(line: string, scope: Scope): Value;
+  followLine(line: string, scope: Scope): Value;
   /** A method of a type, or of what stands in `of`. */
-  invoke(name: string, given: readonly Value[], scope: Scope, of?: Value): Value;
+  followMethod(name: string, given: readonly Value[], scope: Scope, of?: Value): Value;
 }
 
 /** A function that the line defines, or another name for a command. */

@@ -55,7 +55,9 @@ export function resolvePath(shell: string, folder: string, path: string): string
   return (folder || path).startsWith('/') ? resolved.replaceAll('\\', '/') : resolved;
 }
 
-const WHOLE_DRIVE = /^(?:[a-z]:|%(?:system|home)drive%|\$\{?env:(?:system|home)drive\}?)[\\/]*$|^\/+$/i;
+/** A whole drive, also by the variable that names the system's drive. */
+export const DRIVE = String.raw`(?:[a-z]:|%(?:system|home)drive%|\$\{?env:(?:system|home)drive\}?)[\\/]*`;
+const WHOLE_DRIVE = new RegExp(`^${DRIVE}$|^/+$`, 'i');
 
 export const isWholeDrive = ({ path }: Target) => WHOLE_DRIVE.test(path);
 

@@ -1,13 +1,13 @@
 // What one command does: to places on the disk, to its own scope, and through the commands that it runs.
 
-import { runBuiltIn, withoutAssignments } from './built-in';
+import { followBuiltIn, withoutAssignments } from './built-in';
 import { type Call, type Given, nameOf, valueOfWord, wordsOf, wordsOfGiven } from './call';
-import { makeFolders, note, remove, write } from './changes';
+import { note, noteDeletion, noteFolders, noteWriting } from './changes';
 import { cmdletOf } from './cmdlets';
 import { evaluate } from './evaluate';
-import { performCmdlet } from './powershell';
+import { followBlock, followForEach, followInner, splat } from './follow-inner';
+import { followCmdlet } from './powershell';
 import { answersNames, changesOf, innerOf } from './programs';
-import { callBlock, runForEach, runInner, splat } from './run';
 import type { Scope } from './scope';
 import { type Command, UnreadableLine } from './syntax-tree';
 import { known, NOTHING, SOME_NAME, UNKNOWN, union, type Value } from './value';
@@ -51,36 +51,36 @@ function namedCall(call: Call, scope: Scope): Call {
 }
 
 /** Answers what the command hands over, where that is plain to see. */
-export function perform(call: Call, scope: Scope): Value {
+export function followCall(call: Call, scope: Scope): Value {
   const { name, given, block, isDotted } = call;
-  if (block) return isDotted ? scope.line.run(block.statements, scope) : callBlock(block, given, scope);
+  if (block) return isDotted ? scope.line.follow(block.statements, scope) : followBlock(block, given, scope);
   if (!name) return union([NOTHING, ...given.map(({ value }) => value ?? UNKNOWN)]);
-  if (call.isFile) return performProgram(call, scope);
+  if (call.isFile) return followProgram(call, scope);
 
   const own = scope.functions[name];
-  if (own) return performFunction(call, own, scope);
+  if (own) return followFunction(call, own, scope);
   return scope.shell === 'powershell' && cmdletOf(name)
-    ? performCmdlet(call, scope)
-    : performProgram(call, scope);
+    ? followCmdlet(call, scope)
+    : followProgram(call, scope);
 }
 
-function performFunction(call: Call, own: NonNullable<Scope['functions'][string]>, scope: Scope): Value {
+function followFunction(call: Call, own: NonNullable<Scope['functions'][string]>, scope: Scope): Value {
   own.isCalled = true;
   // What it does within itself it does already.
   if (own.isRunning) return UNKNOWN;
   own.isRunning = true;
   const output = own.block
-    ? callBlock(own.block, call.given, scope, call.piped)
-    : perform({ ...call, name: nameOf(own.alias ?? '') }, scope);
+    ? followBlock(own.block, call.given, scope, call.piped)
+    : followCall({ ...call, name: nameOf(own.alias ?? '') }, scope);
   own.isRunning = false;
   return output;
 }
 
-function performProgram(call: Call, scope: Scope): Value {
+function followProgram(call: Call, scope: Scope): Value {
   const { name, words } = call;
   const { shell } = scope;
   if (shell !== 'powershell' && !call.isFile) {
-    const output = runBuiltIn(name, words, scope);
+    const output = followBuiltIn(name, words, scope);
     if (output) return output;
   }
   // Each drive has a folder of its own.
@@ -88,10 +88,10 @@ function performProgram(call: Call, scope: Scope): Value {
   const changes = changesOf(call, shell);
   const inner = innerOf(call);
   if (!inner || !(inner.line || inner.words)) note(call, scope);
-  makeFolders(call, scope);
-  if (changes.deletes?.length) remove(changes.deletes.map(valueOfWord), name, scope);
-  if (changes.writes?.length) write(changes.writes.map(valueOfWord), scope);
-  if (inner) runInner(inner, scope);
-  for (const { value } of call.given) if (value?.block) runForEach(value, scope, call.piped);
+  noteFolders(call, scope);
+  if (changes.deletes?.length) noteDeletion(changes.deletes.map(valueOfWord), name, scope);
+  if (changes.writes?.length) noteWriting(changes.writes.map(valueOfWord), scope);
+  if (inner) followInner(inner, scope);
+  for (const { value } of call.given) if (value?.block) followForEach(value, scope, call.piped);
   return answersNames(call) ? SOME_NAME : UNKNOWN;
 }

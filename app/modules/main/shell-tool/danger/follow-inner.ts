@@ -1,4 +1,4 @@
-// Runs what a command is given: blocks, lines for other shells, other programs.
+// Follows what a command is given: blocks, lines for other shells, other programs.
 
 import { type Given, nameOf, valueOfWord } from './call';
 import { judgeCode } from './changes';
@@ -15,12 +15,12 @@ export function splat(value: Value): Given[] {
   return value.isKnown ? value.texts.map(text => ({ value: known(text) })) : [{ value }];
 }
 
-/** Runs a block with arguments. Its variables end with it; the folder that it goes to stays. */
-export function callBlock(block: Block, given: readonly Given[], scope: Scope, piped?: Value): Value {
+/** Follows a block that is called with arguments. Its variables end with it; the folder that it goes to stays. */
+export function followBlock(block: Block, given: readonly Given[], scope: Scope, piped?: Value): Value {
   const own = innerScope(deeper(scope));
   giveTo(block, given, own);
   if (piped) setVariable(own, '_', eachOf(piped));
-  const output = scope.line.run(block.statements, own);
+  const output = scope.line.follow(block.statements, own);
   scope.folders = own.folders;
   return output;
 }
@@ -44,8 +44,8 @@ function giveTo(block: Block, given: readonly Given[], own: Scope): void {
   setVariable(own, 'args', unnamed.length > 0 ? union(unnamed) : unknown('$args'));
 }
 
-/** Runs a block that may run often or never, for each thing that a pipe brings. */
-export function runForEach(
+/** Follows a block that may run often or never, for each thing that a pipe brings. */
+export function followForEach(
   { block }: Value,
   scope: Scope,
   each?: Value,
@@ -55,13 +55,13 @@ export function runForEach(
   const own = innerScope(deeper(scope));
   if (given.length > 0) giveTo(block, given, own);
   if (each) setVariable(own, '_', eachOf(each));
-  const output = scope.line.run(block.statements, own);
+  const output = scope.line.follow(block.statements, own);
   delete own.variables['_'];
   joinWays(scope, [own], false);
   return output;
 }
 
-export function runInner({ line, shell, words, folder, code }: Inner, scope: Scope): Value {
+export function followInner({ line, shell, words, folder, code }: Inner, scope: Scope): Value {
   const inner = shell ? shellScope(scope, shell) : deeper(scope);
   if (folder) goTo(valueOfWord(folder), inner);
   if (code) judgeCode(code, inner);
@@ -69,10 +69,10 @@ export function runInner({ line, shell, words, folder, code }: Inner, scope: Sco
     const [program, ...rest] = words;
     if (!program) return UNKNOWN;
     const given = rest.map(word => ({ value: valueOfWord(word) }));
-    return scope.line.perform({ name: nameOf(program.text), isFile: true, words: rest, given }, inner);
+    return scope.line.followCall({ name: nameOf(program.text), isFile: true, words: rest, given }, inner);
   }
   if (!line) return UNKNOWN;
-  const output = scope.line.runLine(line, inner);
+  const output = scope.line.followLine(line, inner);
   if (!shell) scope.folders = inner.folders;
   return output;
 }
