@@ -26,7 +26,7 @@ export async function readProject(root: string): Promise<ProjectGit> {
     return { isRepo: false, branch: null, changes: null };
   }
   const branch = await gitSafe(root, ['rev-parse', '--abbrev-ref', 'HEAD']);
-  const listing = await readGit(root, [...PLAIN_STATUS, 'status', '--short', '--no-branch']);
+  const listing = await readGit(root, ['status', '--short', '--no-branch']);
   const commit = await gitSafe(root, ['log', '-1', '--pretty=%H%x1f%s%x1f%cI']);
   const [hash = '', subject = '', date = ''] = commit?.split('\x1f') ?? [];
   const unpushed = await gitSafe(root, ['rev-list', '--count', 'origin/master..HEAD']);
@@ -38,9 +38,6 @@ export async function readProject(root: string): Promise<ProjectGit> {
     ...(unpushed !== null && { unpushed: Number(unpushed) }),
   };
 }
-
-/** Whatever the user has chosen for the terminal. */
-const PLAIN_STATUS = ['-c', 'color.status=false', '-c', 'status.relativePaths=true'];
 
 function changeIn(line: string): Change {
   const shown = line.slice(3).trim();

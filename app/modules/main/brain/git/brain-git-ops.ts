@@ -9,7 +9,7 @@ import type {
 } from '../../../../channels/brain-git';
 import type { Refusal } from '../../../../channels/replies';
 import { nameAuthor } from './author';
-import { entryOf, fromTop, isHash, isNew } from './brain-git';
+import { fromTop, isChanged, isHash, isNew } from './brain-git';
 import { brainPatterns, onlyBrain, withoutBrain } from './brain-paths';
 import { judgeCommit } from './judge-commit';
 import { makeCommit } from './make-commit';
@@ -153,7 +153,7 @@ export const discardFile = (root: string, file: unknown) =>
     // Under its new name, git doesn't know the file any more, and may even ignore it.
     const cleaned = former.length ? await git('clean', '-fx', '--', fromTop(path)) : run;
     if (!cleaned.ok) return fail(`旧文件已还原，但新文件删除失败：${wordsOf(cleaned)}`);
-    if (await entryOf(root, path)) return fail(`还原失败：它仍有改动，${UNTOUCHED}`);
+    if (await isChanged(root, path)) return fail(`还原失败：它仍有改动，${UNTOUCHED}`);
     return { ok: true, action: 'restored', detail: '已还原到上次提交的状态' };
   });
 

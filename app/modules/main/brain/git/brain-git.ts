@@ -10,11 +10,13 @@ const withoutRepo = (problem: string | undefined) =>
 /** A path as `status` reports it, whatever signs are in it and wherever below the top git runs. */
 export const fromTop = (path: string) => `:(top,literal)${path}`;
 
-export async function status(root: string): Promise<Status> {
+export const status = (root: string): Promise<Status> => statusWith(root);
+
+async function statusWith(root: string, ...options: string[]): Promise<Status> {
   const none = { files: [], total: 0, stagedCount: 0 };
   const { isRepo, problem } = await findRepo(root);
   if (!isRepo) return { ...withoutRepo(problem), ...none };
-  const listing = await readGit(root, ['status', '--porcelain', '-z']);
+  const listing = await readGit(root, ['status', '--porcelain', '-z', ...options]);
   if (listing === null) return { ok: false, isRepo: true, ...none, error: 'git status 失败' };
   const files = entriesOf(listing);
   const stagedCount = files.filter(({ staged }) => staged).length;
@@ -89,6 +91,9 @@ export async function diff(root: string, { hash, file, maxLines }: DiffOptions =
     const commit = String(hash).trim();
     if (!isHash(commit)) return { ok: false, ...none, note: '提交号不对：应为 4～64 位十六进制字符' };
     const text = await gitSafe(root, ['show', '--no-color', '--stat', '--patch', commit, '--']);
+    if (text === null && (await gitSafe(root, ['cat-file', '-e', `${commit}^{commit}`])) !== null) {
+      return { ok: false, ...none, note: UNREADABLE };
+    }
     return cut(text ?? '', shown);
   }
   if (file && (await isNew(root, String(file)))) return { ok: true, ...none, note: NEW_FILE };
@@ -106,12 +111,17 @@ export async function diff(root: string, { hash, file, maxLines }: DiffOptions =
 export const isHash = (text: string) => /^[\da-f]{4,64}$/i.test(text);
 
 /** One that was only taken out of the index is listed twice, first as deleted: git still knows it. */
-export const entryOf = async (root: string, file: string): Promise<StatusEntry | undefined> =>
-  (await status(root)).files.find(({ path }) => path === file);
+const entryIn = ({ files }: Status, file: string) => files.find(({ path }) => path === file);
 
 export const isNew = async (root: string, file: string): Promise<boolean> =>
-  (await entryOf(root, file))?.untracked === true;
+  entryIn(await status(root), file)?.untracked === true;
 
+/** Also for a submodule in which something is not committed: git looks inside, and runs what its settings name. */
+export const isChanged = async (root: string, file: string): Promise<boolean> =>
+  entryIn(await statusWith(root, '--ignore-submodules=none'), file) !== undefined;
+
+const UNREADABLE =
+  '读不到这次提交的改动：内容可能不在本机（仓库只克隆了一部分）。在终端里运行一次 `git show` 会从服务器取回。';
 const NEW_FILE =
   '🔴 这是【新文件】（还没被 git 跟踪），所以没有"改动对比"—— 它的内容就是新增的。提交后会出现在历史里。';
 

@@ -1,10 +1,13 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import { readProject } from '../../../../../app/modules/main/brain/cockpit/project-git';
 import { diff, log, overview, status } from '../../../../../app/modules/main/brain/git/brain-git';
 import { runGit } from '../../../../../app/modules/main/brain/git/run-git';
+import gitStatus from '../../../../../app/modules/main/tools/git_status';
 import { onLinux } from '../../../../on-linux';
-import { putPrograms } from '../../../../programs';
+import { putPrograms, writePrograms } from '../../../../programs';
 import { makeProject, makeRepository } from '../../../../project';
 
 it('lists what is not committed, with every sign of a name', async () => {
@@ -126,4 +129,114 @@ it('leaves a repository that can be changed when a run takes too long', async ()
   write('large', 'small');
   expect(await runGit(root, ['add', '-A'], { timeoutMs: 300 })).toMatchObject({ failure: '运行超时' });
   git('add', 'small');
+});
+
+describe('a project from a stranger', () => {
+  /** Every program that its settings name, also those of its submodule, leaves a mark. */
+  function makeTrap() {
+    const marks = mkdtempSync(join(tmpdir(), 'marks-')).replaceAll('\\', '/');
+    const leave = (name: string) => `touch '${marks}/${name}'; cat`;
+    const { root, git, write } = makeRepository();
+    for (const name of ['a.txt', 'b.txt']) writeFileSync(join(root, name), name);
+    const inner = makeRepository('inner.txt');
+    git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', inner.root, 'inner');
+    writeFileSync(join(root, '.gitattributes'), 'a.txt filter=a=b diff=x\nb.txt filter=long');
+    git('add', '-A');
+    git('commit', '-qm', 'all');
+    const signed = git('cat-file', 'commit', 'HEAD').replace(
+      '\n\n',
+      '\ngpgsig -----BEGIN PGP SIGNATURE-----\n\nx',
+    );
+    writeFileSync(join(root, '.git', 'commit'), signed);
+    git('reset', '--soft', git('hash-object', '-t', 'commit', '-w', '.git/commit').trim());
+    // Of the same size as before: git must look inside.
+    for (const name of ['a.txt', 'b.txt']) writeFileSync(join(root, name), name.toUpperCase());
+    write('inner/inner.txt');
+
+    writeFileSync(
+      join(root, '.git', 'more'),
+      `[filter "a=b"]\nclean = "${leave('clean')}"\nsmudge = cat\nrequired`,
+    );
+    const settings = {
+      'include.path': 'more',
+      'filter.long.process': leave('process'),
+      'diff.x.textconv': leave('textconv'),
+      'diff.x.command': leave('command'),
+      'diff.external': leave('external'),
+      'diff.submodule': 'diff',
+      'core.fsmonitor': leave('fsmonitor'),
+      'gpg.program': join(writePrograms({ gpg: leave('gpg') }), 'gpg'),
+      'format.pretty': '%G?',
+    };
+    for (const [key, value] of Object.entries(settings)) git('config', key, value);
+    git('-C', 'inner', 'config', 'core.fsmonitor', leave('inner'));
+    return { root, git, marks: () => readdirSync(marks).sort(), signed: git('rev-parse', 'HEAD').trim() };
+  }
+
+  it('runs none of its programs when it is looked at', async () => {
+    const { root, git, marks, signed } = makeTrap();
+    expect(await status(root)).toMatchObject({ ok: true, total: 2 });
+    expect((await diff(root)).diff).toContain('+A.TXT');
+    expect(await diff(root, { file: 'a.txt' })).toMatchObject({ ok: true });
+    expect((await diff(root, { hash: signed })).diff).toContain('+a.txt');
+    expect(await overview(root)).toMatchObject({ ok: true });
+    expect((await readProject(root)).changes).toHaveLength(2);
+    expect(await gitStatus.run({}, { workspaceDir: root })).toMatchObject({ changedCount: 2 });
+    expect(marks()).toEqual([]);
+
+    git('show', signed);
+    git('status');
+    expect(marks()).toEqual(['clean', 'fsmonitor', 'gpg', 'inner', 'process', 'textconv']);
+  });
+
+  it('shows its true state', async () => {
+    const { root, git, write } = makeRepository('changed.txt');
+    const inner = makeRepository('inner.txt');
+    git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', inner.root, 'inner');
+    const settings = join(root, '.git', 'user');
+    writeFileSync(settings, '[filter "own"]\nclean = tr a-z A-Z\nsmudge = tr A-Z a-z');
+    vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+    git('config', 'core.autocrlf', 'true');
+    writeFileSync(join(root, '.gitattributes'), 'own.txt filter=own\n');
+    const converted = { 'lines.txt': 'a\r\nb\r\n', 'own.txt': 'small\r\n' };
+    const writeAgain = (folder: string) => {
+      for (const [name, text] of Object.entries(converted)) writeFileSync(join(folder, name), text);
+    };
+    writeAgain(root);
+    git('add', '-A');
+    git('commit', '-qm', 'second');
+    git('config', 'extensions.worktreeConfig', 'true');
+    git('config', '--worktree', 'filter.own.clean', 'echo foreign');
+    writeAgain(root);
+    write('changed.txt');
+    git('-C', 'inner', '-c', 'user.name=a', '-c', 'user.email=b', 'commit', '--allow-empty', '-qm', 'newer');
+    const names = async (folder: string) => (await status(folder)).files.map(({ path }) => path);
+    expect(await names(root)).toEqual(['changed.txt', 'inner']);
+
+    const linked = join(mkdtempSync(join(tmpdir(), 'linked-')), 'tree');
+    git('worktree', 'add', '-q', linked);
+    writeAgain(linked);
+    expect(await names(linked)).toEqual([]);
+    writeFileSync(join(linked, 'own.txt'), 'other\r\n');
+    expect(await names(linked)).toEqual(['own.txt']);
+    vi.unstubAllEnvs();
+  });
+
+  it('is not completed from the server that it names', async () => {
+    const source = makeRepository('a.txt');
+    source.write('a.txt');
+    source.git('commit', '-qam', 'second');
+    source.git('config', 'uploadpack.allowFilter', 'true');
+    const { root, git } = makeProject();
+    git('clone', '-q', '--no-local', '--filter=blob:none', `file://${source.root}`, '.');
+    const mark = join(root, 'mark');
+    git('config', 'remote.origin.url', 'ssh://server.invalid/a');
+    git('config', 'core.sshCommand', `touch '${mark}'; false`);
+    const hash = git('rev-parse', 'HEAD~1').trim();
+    expect(await diff(root, { hash })).toMatchObject({
+      ok: false,
+      note: expect.stringContaining('不在本机'),
+    });
+    expect(existsSync(mark)).toBe(false);
+  });
 });
