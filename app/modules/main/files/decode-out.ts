@@ -1,5 +1,5 @@
 // Text of bytes that other programs wrote: UTF-8 where the bytes allow it, else code page 936.
-import { isUtf8 } from 'node:buffer';
+import { isAscii, isUtf8 } from 'node:buffer';
 import { decode, encode } from 'iconv-lite';
 
 export type Encoding = 'utf-8' | 'utf-16le' | 'gbk';
@@ -31,15 +31,20 @@ export function decodeOut(data: string | Buffer | null | undefined): string {
 /** Some Chinese words in GBK are valid UTF-8, too: they give letters of two bytes each, and nothing that takes more. */
 const isLikelyGbk = (text: string) => /[\u0080-\u07ff]{2}/.test(text) && !/[\u0800-\uffff]/.test(text);
 
+function* linesOf(bytes: Buffer): Generator<Buffer> {
+  for (let start = 0; start < bytes.length; ) {
+    const end = bytes.indexOf('\n', start) + 1 || bytes.length;
+    yield bytes.subarray(start, end);
+    start = end;
+  }
+}
+
 /** Several programs may have written, each in its own encoding. */
 function fromMixed(bytes: Buffer): string {
   const lines: string[] = [];
-  for (let start = 0; start < bytes.length; ) {
-    const end = bytes.indexOf('\n', start) + 1 || bytes.length;
-    const line = bytes.subarray(start, end);
+  for (const line of linesOf(bytes)) {
     const text = fromUtf8(line);
     lines.push(text === undefined || isLikelyGbk(text) ? fromGbk(line) : text);
-    start = end;
   }
   return lines.join('');
 }
@@ -50,19 +55,44 @@ export function declaredEncoding(bytes: Buffer): { encoding?: Encoding; start: n
   return { encoding: found?.encoding, start: found?.mark.length ?? 0 };
 }
 
-export const decodeAs = (bytes: Buffer, encoding: Encoding): string =>
+const decodeAs = (bytes: Buffer, encoding: Encoding): string =>
   decode(bytes, CODE_PAGES[encoding], { stripBOM: false });
 
-function encodingOf(bytes: Buffer): { encoding: Encoding; start: number } {
-  const { encoding, start } = declaredEncoding(bytes);
-  return { encoding: encoding ?? (isUtf8(bytes) ? 'utf-8' : 'gbk'), start };
+/** A character of UTF-8 with a byte that no everyday character of GBK has. */
+const CHINESE_IN_UTF8 = /[\xe0-\xef](?:[\x80-\xa0][\x80-\xbf]|[\x80-\xbf][\x80-\xa0])/;
+const holdsUtf8 = (line: Buffer) => CHINESE_IN_UTF8.test(line.toString('latin1'));
+
+/** Whether one of the lines is surely UTF-8: a file of which others are not has been written in both encodings. */
+export function hasUtf8Line(bytes: Buffer): boolean {
+  if (isAscii(bytes)) return false;
+  for (const line of linesOf(bytes)) if (isUtf8(line) && holdsUtf8(line)) return true;
+  return false;
 }
+
+interface Stored {
+  encoding: Encoding;
+  /** Where the text begins. */
+  start: number;
+  /** Some lines are UTF-8 all the same: Windows PowerShell adds its own in GBK to any file. */
+  isMixed?: boolean;
+}
+
+function howStored(bytes: Buffer): Stored {
+  const { encoding, start } = declaredEncoding(bytes);
+  if (encoding) return { encoding, start };
+  return isUtf8(bytes)
+    ? { encoding: 'utf-8', start }
+    : { encoding: 'gbk', start, isMixed: hasUtf8Line(bytes) };
+}
+
+export const decodeStored = (bytes: Buffer, { encoding, isMixed }: Omit<Stored, 'start'>) =>
+  isMixed ? fromMixed(bytes) : decodeAs(bytes, encoding);
 
 /** The text of a user's file, without its byte-order mark, and the encoding that it was found in. */
 export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
   if (!bytes) return { text: '', encoding: 'utf-8' };
-  const { encoding, start } = encodingOf(bytes);
-  return { text: decodeAs(bytes.subarray(start), encoding), encoding };
+  const stored = howStored(bytes);
+  return { text: decodeStored(bytes.subarray(stored.start), stored), encoding: stored.encoding };
 }
 
 /**
@@ -70,12 +100,28 @@ export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
  * be had back from it: they are no text, or text of another kind.
  */
 export function toUtf8(bytes: Buffer): { text?: Buffer; encoding: Encoding; isMarked?: boolean } {
-  const { encoding, start } = encodingOf(bytes);
+  const { encoding, start, isMixed } = howStored(bytes);
   const stored = bytes.subarray(start);
   if (encoding === 'utf-8') return { text: stored, encoding, isMarked: start > 0 };
+  return { text: isMixed ? mixedToUtf8(stored) : wholeToUtf8(stored, encoding), encoding };
+}
+
+function wholeToUtf8(stored: Buffer, encoding: Encoding): Buffer | undefined {
   const text = Buffer.from(decodeAs(stored, encoding));
-  const isWhole = encode(text.toString(), CODE_PAGES[encoding]).equals(stored);
-  return { text: isWhole ? text : undefined, encoding };
+  return encode(text.toString(), CODE_PAGES[encoding]).equals(stored) ? text : undefined;
+}
+
+function mixedToUtf8(stored: Buffer): Buffer | undefined {
+  const lines: Buffer[] = [];
+  for (const line of linesOf(stored)) {
+    const isValid = isUtf8(line);
+    // A line that may be either, or is both, would be saved as rubbish.
+    const isUnclear = isValid ? isLikelyGbk(line.toString()) : holdsUtf8(line);
+    const text = isValid ? line : wholeToUtf8(line, 'gbk');
+    if (isUnclear || !text) return undefined;
+    lines.push(text);
+  }
+  return Buffer.concat(lines);
 }
 
 /** Decodes output piece by piece as it arrives: a character whose bytes are not all there waits for the next piece. */

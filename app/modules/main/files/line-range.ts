@@ -1,7 +1,7 @@
 // Reads lines out of the middle of a text file of any size: only those lines are held in memory.
 import { isUtf8 } from 'node:buffer';
 import { type FileHandle, open } from 'node:fs/promises';
-import { declaredEncoding, decodeAs, type Encoding, openUtf8Length } from './decode-out';
+import { declaredEncoding, decodeStored, type Encoding, hasUtf8Line, openUtf8Length } from './decode-out';
 
 export interface LineRange {
   text: string;
@@ -35,9 +35,11 @@ export async function readLines(
     let keptBytes = 0;
     let line = 1;
     let isStrictUtf8 = true;
+    let hasUtf8 = false;
 
     for await (const piece of wholeCharacters(file, start, wide)) {
       isStrictUtf8 &&= isUtf8(piece);
+      hasUtf8 ||= !encoding && hasUtf8Line(piece);
       let from = line >= first && line <= last ? 0 : piece.length;
       let to = piece.length;
       for (let at = nextLineFeed(piece, 0); at !== -1; at = nextLineFeed(piece, at + unit)) {
@@ -52,13 +54,21 @@ export async function readLines(
       onKept(keptBytes);
     }
     const found = encoding ?? (isStrictUtf8 ? 'utf-8' : 'gbk');
-    return { text: decodeAs(Buffer.concat(kept), found), encoding: found, totalLines: line };
+    const text = decodeStored(Buffer.concat(kept), { encoding: found, isMixed: hasUtf8 && found === 'gbk' });
+    return { text, encoding: found, totalLines: line };
   } finally {
     await file.close();
   }
 }
 
-/** The bytes of a file in pieces that end between two characters, of UTF-8 or of UTF-16. */
+/** How many bytes at the end belong to the next piece. */
+function openLength(piece: Buffer, wide: boolean): number {
+  if (wide) return piece.length % 2;
+  const lineEnd = piece.lastIndexOf(LINE_FEED) + 1;
+  return lineEnd ? piece.length - lineEnd : openUtf8Length(piece);
+}
+
+/** The bytes of a file in pieces that end with a line, where they hold one, or between two characters. */
 async function* wholeCharacters(file: FileHandle, start: number, wide: boolean): AsyncGenerator<Buffer> {
   const buffer = Buffer.allocUnsafe(PIECE_BYTES);
   let position = start;
@@ -68,7 +78,7 @@ async function* wholeCharacters(file: FileHandle, start: number, wide: boolean):
     const filled = buffer.subarray(0, held + bytesRead);
     if (bytesRead === 0) return yield filled;
     position += bytesRead;
-    held = wide ? filled.length % 2 : openUtf8Length(filled);
+    held = openLength(filled, wide);
     yield filled.subarray(0, filled.length - held);
     buffer.copyWithin(0, filled.length - held, filled.length);
   }

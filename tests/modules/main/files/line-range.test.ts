@@ -17,6 +17,7 @@ it.each([
   ['UTF-8 with a mark and damage', Buffer.concat([Buffer.from(`\u{FEFF}${text}`), Buffer.from([0xff])])],
   ['UTF-16', Buffer.from(`\u{FEFF}${text}`, 'utf16le')],
   ['GBK', encode(text, 'cp936')],
+  ['UTF-8 with a line of GBK', Buffer.concat([Buffer.from(`${text}\n`), encode('价格：100元', 'cp936')])],
   ['UTF-8 that ends inside a character', Buffer.from(text).subarray(0, -1).subarray(0, 2_000_000)],
   ['bytes of no encoding', Buffer.from(text, 'latin1')],
 ])('finds the same lines in %s as a reader of the whole file', async (_name, bytes) => {
