@@ -166,6 +166,8 @@ async function fetchFrom(
       agent: proxy ? await proxyAgent(proxy) : undefined,
       onRequest(request) {
         slot.req = request;
+        // While the request was made ready there was nothing to end.
+        if (slot.canceled) request.destroy();
       },
       onBytes(done, total) {
         hasReceived = true;

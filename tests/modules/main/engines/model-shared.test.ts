@@ -178,6 +178,14 @@ it('ends at the next piece after a cancellation and keeps what has come', async 
   expect(existsSync(destPath)).toBe(true);
 });
 
+it('waits for no answer when it was cancelled just before it asked', async () => {
+  await serve({ '/model.bin': 'silence' });
+  const onLog = () => {
+    shared._modelDownloads.get('k')!.canceled = true;
+  };
+  expect(await download({ onLog })).toEqual({ success: false, error: '用户取消' });
+});
+
 it('tries the other addresses when the network fails, but takes a refusal for an answer', async () => {
   await serve({ '/model.bin': { body: model, cutAt: 0 }, '/mirror/model.bin': model });
   const mirrors = [`${server.url}/mirror/model.bin`];
