@@ -1,6 +1,6 @@
 // What the workflow engine has made, and the LoRA files that it may use.
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { shell } from 'electron';
@@ -8,6 +8,7 @@ import type { LoraFile, OutputFile } from '../../../channels/engines';
 import { attempt } from '../../../common/attempt';
 import { isFolder } from '../files/file-kind';
 import { filesBelow } from '../files/files-below';
+import { entriesOf } from '../files/folder-entries';
 import { replaceFile } from '../files/replace-file';
 import { wayInside } from '../files/way-inside';
 
@@ -22,7 +23,7 @@ export async function listOutputs(
   const since = Number(sinceMs) || 0;
   const wanted = Array.isArray(ext) && ext.length > 0 ? ext : VIDEOS;
   const ends = wanted.map(end => String(end).toLowerCase());
-  const entries = await readdir(folder, { withFileTypes: true });
+  const entries = await entriesOf(folder);
   const names = entries.filter(entry => entry.isFile()).map(({ name }) => name);
   const files = await Promise.all(
     names

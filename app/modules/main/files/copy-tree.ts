@@ -1,7 +1,8 @@
 // Copies a folder tree so that an interrupted run can be taken up again and nothing half-copied counts as there.
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, readlink, rm, stat, symlink } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, readlink, rm, stat, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
+import { entriesOf } from './folder-entries';
 import { renameWhenFree } from './rename';
 import { wayInside } from './way-inside';
 
@@ -22,7 +23,7 @@ const isCachePlace = (way: string) => way === '' || /^Partitions[\\/][^\\/]+$/.t
 
 async function list(root: string, skipNames: string[], folder = root, found?: Listing): Promise<Listing> {
   const listing = found ?? { files: [], links: [], unreadable: [] };
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
+  const entries = await entriesOf(folder).catch(() => null);
   if (!entries) {
     listing.unreadable.push(folder);
     return listing;

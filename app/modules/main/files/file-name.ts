@@ -5,6 +5,7 @@ import { parse } from 'node:path';
 const DEVICE = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[1-9¹²³]) *(?:\.|$)/i;
 
 const FAULTS: [RegExp, string][] = [
+  [/[?*<>|"]/, '含有 ? * < > | " 中的字符，Windows 的文件名里不能用'],
   [DEVICE, '是 Windows 留给设备的名字'],
   [/:/, '含有冒号，Windows 会把内容藏进另一个文件里'],
   [/[. ]$/, '以点或空格结尾，其他程序将打不开也删不掉它'],

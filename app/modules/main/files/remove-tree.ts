@@ -1,7 +1,8 @@
 // Removes files and whole folders, so that the work can be stopped between any two entries.
-import { open, readdir, rmdir, unlink } from 'node:fs/promises';
+import { open, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sleep } from '../../../common/sleep';
+import { entriesOf } from './folder-entries';
 import { isHeld } from './rename';
 
 const AT_A_TIME = 4;
@@ -32,7 +33,7 @@ async function removeFile(path: string, onStep: OnStep): Promise<void> {
 
 /** Removes all that it can before it fails. Links go themselves, never what they lead to. */
 async function removeFolder(folder: string, onStep: OnStep): Promise<void> {
-  const entries = (await readdir(folder, { withFileTypes: true })).values();
+  const entries = (await entriesOf(folder)).values();
   const failures: unknown[] = [];
   const removeNext = async () => {
     for (const entry of entries) {

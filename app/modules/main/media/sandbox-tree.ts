@@ -1,8 +1,9 @@
 // What a conversation's folder holds, as a text for the model and as a list. There may be very many files, so this
 // runs on a thread.
-import { type Dirent, existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt';
+import { type Entry, entriesOfSync } from '../files/folder-entries';
 
 export interface SandboxFile {
   /** From the conversation's folder, with slashes; that of a folder ends with one. */
@@ -56,7 +57,7 @@ const inOrder = new Intl.Collator().compare;
 /** Folders first, each followed by what is in it. Links aren't followed. */
 export function _collect(root: string, way: string, depth = 0): SandboxFile[] {
   if (depth > MAX_DEPTH) return [];
-  const found: Dirent[] = attempt(() => readdirSync(join(root, way), { withFileTypes: true }), []);
+  const found: Entry[] = attempt(() => entriesOfSync(join(root, way)), []);
   const sorted = found.sort(
     (one, other) => Number(other.isDirectory()) - Number(one.isDirectory()) || inOrder(one.name, other.name),
   );

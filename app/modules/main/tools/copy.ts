@@ -4,7 +4,14 @@ import { stepsOf } from '../../../common/heartbeat';
 import { copyOverFile } from '../files/copy-file';
 import { isFolder } from '../files/file-kind';
 import { makeFolder } from '../files/make-folder';
-import { failedTo, failIfTaken, judge, placeInWorkspace, refusalToChange } from '../permissions/file-change';
+import {
+  failedTo,
+  failIfTaken,
+  judge,
+  namesFolder,
+  placeInWorkspace,
+  refusalToChange,
+} from '../permissions/file-change';
 import { isUnapprovable } from '../permissions/sandbox-policy';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { defineTool } from './tool-sdk';
@@ -27,7 +34,7 @@ export default defineTool({
   async run(params, ctx) {
     const from = placeInWorkspace(params.from, ctx);
     const to = placeInWorkspace(params.to, ctx);
-    const destination = isFolder(to) ? join(to, basename(from)) : to;
+    const destination = isFolder(to) || namesFolder(params.to) ? join(to, basename(from)) : to;
     try {
       if (!isUnapprovable(judge('copy', to, ctx))) failIfTaken(from, destination, 'copy');
       if (isFolder(from)) throw new Error(isNoFile(from, to));
@@ -41,7 +48,7 @@ export default defineTool({
       });
       return { success: true };
     } catch (error) {
-      return failedTo('复制', from, error);
+      return failedTo('复制', from, destination, error);
     }
   },
 });

@@ -1,12 +1,14 @@
 // The tool that moves or renames a file or a folder.
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { endIfCancelled } from '../../../common/heartbeat';
+import { isFolder } from '../files/file-kind';
 import { makeFolder } from '../files/make-folder';
 import { renameWhenFree } from '../files/rename';
 import {
   failedTo,
   failIfTaken,
   judge,
+  namesFolder,
   placeInWorkspace,
   refusalToChange,
   refuse,
@@ -34,7 +36,8 @@ export default defineTool({
   },
   async run(params, ctx) {
     const from = placeInWorkspace(params.from, ctx);
-    const to = placeInWorkspace(params.to, ctx);
+    const place = placeInWorkspace(params.to, ctx);
+    const to = namesFolder(params.to) && !isFolder(from) ? join(place, basename(from)) : place;
     try {
       // Taking a file away from outside is never put to the user.
       const verdict = judge('move', from, ctx);
@@ -54,7 +57,7 @@ export default defineTool({
       });
       return { success: true };
     } catch (error) {
-      return failedTo('移动', from, error);
+      return failedTo('移动', from, to, error);
     }
   },
 });

@@ -55,10 +55,11 @@ export default defineTool({
     }
     const path = placeForReading(named, params, ctx?.workspaceDir);
     const { size } = await plainFileStatus(path);
-    if (IMAGE_EXTS.includes(extname(path).toLowerCase())) {
+    const binary = kindOfBinary((await beginningOf(path, HEAD_BYTES)).subarray(0, size));
+    // A text may have the name of a picture: pages that a server sends in its place are saved so.
+    if (IMAGE_EXTS.includes(extname(path).toLowerCase()) && (binary || size === 0)) {
       return { success: true, type: 'image', ...(await pictureForModel(await readPicture(path), path)) };
     }
-    const binary = kindOfBinary((await beginningOf(path, HEAD_BYTES)).subarray(0, size));
     if (binary) throw refusalOf(binary, path, '不是文本');
     if (params.offset != null || params.limit != null) return readRange(path, params.offset, params.limit);
     if (size > MAX_BYTES) throw tooLong();

@@ -135,6 +135,8 @@ const ERROR_HINTS: readonly (readonly [RegExp, string])[] = [
     /ERR_TIMED_OUT|ERR_TIMEOUT/,
     '目标响应超时。**别原地重试**（大概率还是超时）—— 换更快的源，或改用 `web_fetch` 抓正文。',
   ],
+  // All that Node.js says of a file that Windows can't open for a reason of its own.
+  [/UNKNOWN: UNKNOWN ERROR/, '文件可能只在云端，或被安全软件拦截'],
   [/ENOENT/, '路径不存在。**先用 `ls` 或 `glob` 确认实际路径**，再拿确认到的路径重试 —— 不要凭印象拼路径。'],
   [/EISDIR/, '这是目录，不是文件。**先用 `ls` 看里面有什么**，再拿里面的文件重试。'],
   [

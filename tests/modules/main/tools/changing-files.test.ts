@@ -276,11 +276,12 @@ describe('edit', () => {
   it.each([
     ['gbk', encode('旧文', 'cp936')],
     ['utf-16le', Buffer.from('\u{FEFF}旧文', 'utf16le')],
+    ['gbk', Buffer.concat([Buffer.from('价格\n'), encode('旧文', 'cp936')])],
   ])('stores a %s file as UTF-8 and says so', async (encoding, bytes) => {
     const file = put('a.txt', bytes);
     const result = await edit(file, { old_string: '旧', new_string: '新' });
     expect(result['note']).toBe(`原文件为 ${encoding} 编码，已转为 UTF-8 保存`);
-    expect(textOf(file)).toBe('新文');
+    expect(textOf(file)).toMatch(/^(价格\n)?新文$/);
   });
 
   it.each([
@@ -296,6 +297,12 @@ describe('edit', () => {
     [
       'binary content',
       Buffer.from('a title before a longer text \xff\xd8\x00\x81\x20', 'latin1'),
+      { old_string: 'title' },
+      /不是 UTF-8/,
+    ],
+    [
+      'a line in two encodings',
+      Buffer.concat([Buffer.from('title\n中文\n中文'), encode('新行', 'cp936')]),
       { old_string: 'title' },
       /不是 UTF-8/,
     ],
@@ -393,6 +400,18 @@ describe('copy, move and delete', () => {
     expect(readdirSync(join(workspace, 'deep')).sort()).toEqual(['a.txt', 'er']);
   });
 
+  it('put a file into a folder that is to be made, and a folder under its new name', async () => {
+    put('a.txt');
+    await run('copy', { from: 'a.txt', to: 'backup/' });
+    await run('move', { from: 'a.txt', to: join(workspace, 'kept', '/') });
+    await run('move', { from: 'kept', to: 'renamed/' });
+    expect(readdirSync(workspace).sort()).toEqual(['backup', 'renamed']);
+    expect(['backup', 'renamed'].map(folder => readdirSync(join(workspace, folder)))).toEqual([
+      ['a.txt'],
+      ['a.txt'],
+    ]);
+  });
+
   it('all work in a folder that is there and can not be created, as the root of a drive', async () => {
     vi.spyOn(fs, 'mkdirSync').mockImplementation(() => {
       throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
@@ -459,7 +478,7 @@ describe('copy, move and delete', () => {
     expect(textOf(outside)).toBe('old');
   });
 
-  it.each(['nul', 'con.txt', 'AUX .log', 'com1/a.txt', 'end.', 'end ', 'a.txt:b'])(
+  it.each(['a?.txt', 'a|b', 'nul', 'con.txt', 'AUX .log', 'com1/a.txt', 'end.', 'end ', 'a.txt:b'])(
     'none makes a file that nobody could open or delete: %j',
     async name => {
       put('a.txt');
@@ -498,6 +517,7 @@ describe('copy, move and delete', () => {
     ['copy', { from: 'none', to: 'x' }, /「.*none」不存在——先 ls 确认真实路径再复制/],
     ['copy', { from: '.', to: 'x' }, /^复制失败: /],
     ['copy', { from: '/dev/zero', to: 'x' }, /^复制失败: .*不是文件，而是管道或设备/],
+    ['move', { from: '.', to: 'x/y' }, /「.*x.y」就在「.*」里面，目录不能移进它自己/],
     ['move', { from: 'none', to: 'x' }, /「.*none」不存在——先 ls 确认真实路径再移动/],
     ['delete', { path: 'none' }, /「.*none」不存在（可能已删过或路径写错）——先 ls 确认真实路径再删/],
     ['delete', { path: ' ', recursive: true }, /「」不存在/],
@@ -505,6 +525,18 @@ describe('copy, move and delete', () => {
     const { result } = await run(tool, params, {}, 'allow');
     expect(result.error?.message).toMatch(message);
     expect(existsSync(workspace)).toBe(true);
+  });
+
+  it.each([
+    ['copy', 'ENOENT', /目标「.*b.txt」到不了/],
+    ['move', 'ENOENT', /目标「.*b.txt」到不了/],
+    ['move', 'EXDEV', /「.*b.txt」在另一个盘上，.*请先用 copy 复制过去，再用 delete/],
+  ])('%s says what is wrong with the target after %s', async (tool, code, message) => {
+    vi.spyOn(fs, 'mkdirSync').mockImplementation(() => {
+      throw Object.assign(new Error(code), { code });
+    });
+    const { result } = await run(tool, { from: put('a.txt'), to: 'z/b.txt' });
+    expect(result.error?.message).toMatch(message);
   });
 
   it('delete says what is in use, after one more try around the whole', async () => {

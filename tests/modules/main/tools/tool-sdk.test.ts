@@ -110,6 +110,7 @@ it.each([
   [{ message: 'Python 进程未启动' }, '环境面板'],
   [{ message: 'net::ERR_TIMED_OUT' }, '目标响应超时'],
   [{ message: 'EPERM: rename' }, '没有权限'],
+  [{ code: 'UNKNOWN', message: "UNKNOWN: unknown error, open 'a'" }, '文件可能只在云端'],
   [{ code: 'ERR_SOCKET_TIMEOUT' }, '执行失败'],
   [{ message: '等待\n超时' }, '操作超时'],
 ])('the hint for %j', (error, start) => {
