@@ -30,6 +30,7 @@ const ENGINES: Engine[] = [
 
 const NO_QUERY = '缺少查询词：要么传 `queries`（数组，推荐），要么传 `query`（单个，兼容旧调用）';
 const NO_ENGINE = '所有搜索引擎均无法访问，请检查网络连接';
+const NO_HIT = '搜索引擎能打开，但结果页里没有找到结果——请换个说法再搜';
 const NO_RESULT = '所有查询均未取到结果（可能是网络问题或查询词太窄）';
 
 interface Found {
@@ -94,16 +95,18 @@ async function search(query: string, ctx?: Partial<ToolContext>): Promise<Found>
   const tell = (phase: string, more: object) =>
     ctx?.progress?.({ tool: 'web_search', step_id: ctx.step_id, phase, query, ...more });
 
+  let note = NO_ENGINE;
   for (const { label, path, more, rule } of ENGINES) {
     const url = SEARCH_SITES[label] + path + encoded;
     tell('start', { engine: label, url });
-    const hits = await ask(url + more, rule).catch(() => []);
-    if (hits.length === 0) continue;
+    const hits = await ask(url + more, rule).catch(() => undefined);
+    if (hits?.length === 0) note = NO_HIT;
+    if (!hits?.length) continue;
     tell('done', { engine: label, count: hits.length });
     return { success: true, results: hits.map(hit => ({ ...hit, source: label })) };
   }
-  tell('error', { error: NO_ENGINE });
-  return { success: false, results: [], note: NO_ENGINE };
+  tell('error', { error: note });
+  return { success: false, results: [], note };
 }
 
 async function ask(url: string, rule: PageRule): Promise<Hit[]> {

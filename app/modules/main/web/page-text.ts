@@ -1,6 +1,6 @@
 // Makes text of what a web server has sent. It may be megabytes of anything, so this runs on a thread.
-import { isUtf8 } from 'node:buffer';
 import { attempt } from '../../../common/attempt';
+import { sniffDecode } from '../files/decode-out';
 import { between, closingOf, elements, openingOf, replaceAt, withoutTags } from './markup';
 
 export interface PageText {
@@ -29,11 +29,11 @@ export function readPage(body: Uint8Array, limit: number, contentType = ''): Pag
   };
 }
 
-/** By the encoding that the server names; else UTF-8 where the bytes allow it, and GBK. */
+/** By the encoding that the server names, else by the one that the bytes show. */
 function decode(body: Uint8Array, contentType: string): string {
   const named = /charset\s*=\s*"?([^";]*)/i.exec(contentType)?.[1]?.trim();
-  const decoder =
-    attempt(() => new TextDecoder(named || (isUtf8(body) ? 'utf-8' : 'gbk'))) ?? new TextDecoder();
+  if (!named) return sniffDecode(Buffer.from(body)).text;
+  const decoder = attempt(() => new TextDecoder(named)) ?? new TextDecoder();
   // In one go Node.js 20 takes windows-1252 for Latin-1.
   return decoder.decode(body, { stream: true }) + decoder.decode();
 }
@@ -65,13 +65,39 @@ const CHARACTERS = [
   ['&nbsp;', ' '],
 ] as const;
 
+/** Parts the cells of a row until the blanks around them are gone: an empty one at the beginning counts, too. */
+const CELL_END = '\x1f';
+
+const LAYS_OUT = /<(?:[uod]l|li|pre)(?=[\s/>])/i;
+const BREAKS_LINE = /<(\/?)(?:br|p|div|h[1-6])(?=[\s/>])/gi;
+const hasParagraphs = (cell: string) => cell.split(/<p(?=[\s/>])/i).length > 2;
+
+/**
+ * Makes one line of each row of a table. A row whose cells hold tables, lists, listings or several paragraphs lays out a
+ * page: it stays as it is.
+ */
+function withRowsAsLines(page: string): string {
+  const pieces = page.split(/(?=<\/?t(?:r|able)[\s>])/i);
+  const isRow = (piece: string, next?: string) =>
+    /^<tr/i.test(piece) && next && !/^<table/i.test(next) && !LAYS_OUT.test(piece);
+  return pieces.map((piece, index) => (isRow(piece, pieces[index + 1]) ? rowAsLine(piece) : piece)).join('');
+}
+
+function rowAsLine(row: string): string {
+  const [start, ...cells] = row.split(/<t[dh](?=[\s/>])/i);
+  if (cells.some(hasParagraphs)) return row;
+  // Their tags become those of plain text, which break no line.
+  const inLine = (cell: string) => `<i${cell.replace(/\s+/g, ' ').replace(BREAKS_LINE, ' <$1i')}`;
+  return start + cells.map(inLine).join(CELL_END);
+}
+
 function htmlToText(page: string): string {
   let text = page;
   for (const name of LEFT_OUT) {
     text = replaceAt(text, elements(text, openingOf(name), closingOf(name)));
   }
   text = replaceAt(text, between(text, '<!--', '-->'));
-  text = text
+  text = withRowsAsLines(text)
     // Their closing tags may be left out.
     .replace(/<t[dh](?=[\s>])/gi, '\t$&')
     .replace(/(?:<\/(?:li|tr|d[dt])\s*>\s*)?<(?=(?:li|tr|d[dt]|p)[\s>])/gi, '\n<')
@@ -82,8 +108,13 @@ function htmlToText(page: string): string {
   for (const [reference, character] of CHARACTERS) text = text.replaceAll(reference, character);
   return text
     .replace(/\n\s+/g, blank => (blank.split('\n').length > 3 ? '\n\n' : blank))
+    .trim()
     .split('\n')
-    .map(line => line.trim())
-    .join('\n')
-    .trim();
+    .map(line =>
+      line
+        .split(CELL_END)
+        .map(cell => cell.trim())
+        .join('\t'),
+    )
+    .join('\n');
 }

@@ -12,18 +12,30 @@ export type PageRule = 'headings' | 'blocks';
 export const readHits = (page: string, rule: PageRule): Hit[] => RULES[rule](page).filter(hit => hit.title);
 
 const RULES: Record<PageRule, (page: string) => Hit[]> = {
-  /** Headings with links and, apart from them, as many summaries in the same order. */
+  /**
+   * Headings with links and, apart from them, as many summaries in the same order. Most hits are in a box of their own,
+   * which also names the address behind the link.
+   */
   headings(page) {
-    const summaries = [...elementsOf(page, 'span', /\sclass="c-abstract"/i)];
-    return [...elementsOf(page, 'h3', /\sclass="t"/i)]
-      .flatMap(heading => linkIn(heading.inner.replaceAll('\\"', '"')) ?? [])
-      .map((link, position) => ({ ...link, snippet: clean(summaries[position]?.inner) }));
+    return page.split(/(?=<div class="result c-container)/i).flatMap(box => {
+      const summaries = [...elementsOf(box, 'span', /\sclass="(?:content-right_|c-abstract)/i)];
+      const address = /^<div[^>]*\smu="([^"]+)"/i.exec(box)?.[1];
+      return [...elementsOf(box, 'h3', /\sclass="(?:[^"]*\s)?t[\s"]/i)]
+        .flatMap(heading => linkIn(heading.inner.replaceAll('\\"', '"')) ?? [])
+        .map(({ url, title }, position) => ({
+          title,
+          url: (position === 0 && address && addressIn(address)) || url,
+          snippet: clean(summaries[position]?.inner),
+        }));
+    });
   },
   /** Each hit with its summary in a list item. */
   blocks(page) {
     const items = elements(page, /<li class="b_algo"/gi, closingOf('li'));
     return [...items].flatMap(({ inner }) => {
-      const link = linkIn(inner);
+      // A link of the site may stand before that of the page.
+      const [heading] = elements(inner, openingOf('h2'), closingOf('h2'));
+      const link = linkIn(heading?.inner ?? '') ?? linkIn(inner);
       // Any tag that begins so.
       const [summary] = elements(inner, /<p/gi, closingOf('p'));
       return link ? { ...link, snippet: clean(summary?.inner) } : [];
@@ -38,7 +50,15 @@ const HREF = /\shref="([^"]*)"/i;
 
 function linkIn(markup: string): Omit<Hit, 'snippet'> | undefined {
   const [link] = elementsOf(markup, 'a', HREF);
-  return link && { url: HREF.exec(link.tag)?.[1] ?? '', title: clean(link.inner) };
+  return link && { url: addressIn(HREF.exec(link.tag)?.[1] ?? ''), title: clean(link.inner) };
+}
+
+/** Some links lead over the search engine, which would ask for a browser: they hold the page's own address. */
+function addressIn(written: string): string {
+  const url = written.replaceAll('&amp;', '&');
+  const packed = /^https:\/\/\w+\.bing\.com\/ck\/a\?.*&u=a1([\w-]+)/.exec(url)?.[1];
+  const target = Buffer.from(packed ?? '', 'base64url').toString();
+  return /^https?:/.test(target) ? target : url;
 }
 
 /** References to characters become spaces: they are not worth a table. */

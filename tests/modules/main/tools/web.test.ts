@@ -238,6 +238,7 @@ describe('web_fetch', () => {
 
 describe('web_search', () => {
   const NO_ENGINE = '所有搜索引擎均无法访问，请检查网络连接';
+  const NO_HIT = '搜索引擎能打开，但结果页里没有找到结果——请换个说法再搜';
 
   beforeAll(() => {
     // Each engine has a folder of its own.
@@ -264,9 +265,7 @@ describe('web_search', () => {
     const result = await run('web_search', { query: ' 天气 ' });
     expect(result).toMatchObject({
       success: true,
-      results: [
-        { title: 'A   B', url: 'https://a.example/?x=1&amp;y', snippet: 'one two', source: 'bing_cn' },
-      ],
+      results: [{ title: 'A   B', url: 'https://a.example/?x=1&y', snippet: 'one two', source: 'bing_cn' }],
     });
     expect(result).not.toHaveProperty('note');
     expect(result).not.toHaveProperty('perQuery');
@@ -303,7 +302,7 @@ describe('web_search', () => {
         { query: 'a', success: true, count: 2, note: '' },
         { query: 'b', success: true, count: 2, note: '' },
         { query: '\ud800', success: false, count: 0, note: 'URI malformed' },
-        { query: 'd', success: false, count: 0, note: NO_ENGINE },
+        { query: 'd', success: false, count: 0, note: NO_HIT },
       ],
     });
   });

@@ -27,6 +27,46 @@ it('makes lines of blocks, and leaves out what is no content', () => {
   });
 });
 
+it('makes one line of each row of a table, however its source is written', () => {
+  const page = `<html><table>
+    <tr>
+      <th></th>
+      <th>Price</th>
+    </tr>
+    <tr><td><p>Tea</p><td>3 €<br>a
+      cup</td></tr>
+    <tr><td>Milk</td> <td></td> <td>cold</td></tr>
+    </table>
+    <table><tr><td><ul><li>Home</li><li>News</li></ul></td><td><table><tr><td>a</td>
+      <td>b</td></tr></table></td></tr>
+    <tr><td><p>One.</p><p>Two.</p></td></tr>
+    <tr><td><pre>if a:
+      b</pre></td></tr></table>`;
+  expect(read(page).text).toBe(
+    '\tPrice\nTea\t3 € a cup\nMilk\t\tcold\n\nHome\nNews\n\na\tb\n\nOne.\n\nTwo.\n\nif a:\nb',
+  );
+});
+
+it('reads the result pages of today', () => {
+  const packed = `https://www.bing.com/ck/a?!&amp;&amp;p=1&amp;u=a1${Buffer.from('https://b.example/?q=1').toString('base64url')}&amp;ntb=1`;
+  const bing = `<li class="b_algo" data-id="1"><div><a class="tilk" href="https://a.example"><div>A site</div></a></div>
+    <h2 class=""><a href="https://a.example/page?x=1&amp;y=2" h="ID=1">The <strong>page</strong></a></h2>
+    <div class="b_caption"><p class="b_lineclamp2">About it</p></div></li>
+    <li class="b_algo"><a class="tilk" href="${packed}"></a><h2><a href="${packed}">Other</a></h2></li>`;
+  expect(readHits(bing, 'blocks')).toEqual([
+    { title: 'The page', url: 'https://a.example/page?x=1&y=2', snippet: 'About it' },
+    { title: 'Other', url: 'https://b.example/?q=1', snippet: '' },
+  ]);
+  const box = (title: string, summary: string) =>
+    `<div class="result c-container new-pmd" id="1" mu="https://c.example/${title}"><h3 class="c-title t t tts-title">
+      <a class="x" href="http://www.baidu.com/link?url=1">${title}</a></h3>${summary}</div>`;
+  const baidu = box('one', '') + box('two', '<span class="content-right_8Zs40">Second</span>');
+  expect(readHits(baidu, 'headings')).toEqual([
+    { title: 'one', url: 'https://c.example/one', snippet: '' },
+    { title: 'two', url: 'https://c.example/two', snippet: 'Second' },
+  ]);
+});
+
 /** The same rules in the plainest form, which hostile pages would make slow. */
 const PLAIN = {
   title: (page: string) => /<title(?=[\s/>])[^>]*>([^<]+)<\/title\s*>/i.exec(page)?.[1]?.trim() ?? '',
@@ -99,8 +139,19 @@ it('reads any markup by these rules', () => {
   expect(Math.min(...Object.values(found))).toBeGreaterThan(50);
 });
 
+const OPEN_BOX = '<div class="result c-container" mu="';
+
 it('is held up by no text that repeats itself', () => {
-  for (const piece of PIECES) {
+  for (const piece of [
+    ...PIECES,
+    '<tr>',
+    '<tr><td>',
+    '<td> ',
+    '<table>',
+    '<tr><td>a</td></tr>',
+    '<h2>',
+    OPEN_BOX,
+  ]) {
     const page = `<html>${piece.repeat(2_000_000 / piece.length)}`;
     const start = process.cpuUsage();
     read(page);
