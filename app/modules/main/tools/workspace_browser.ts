@@ -202,7 +202,9 @@ async function navigate({ url }: Params, ctx?: Partial<ToolContext>) {
   // that isn't there.
   const isAborted = loadError.includes('ERR_ABORTED');
   if (!isSameAddress(actualUrl, url) || (loadError && !isAborted)) {
-    return notArrived(url, actualUrl, loadError || '未到达目标页');
+    return loadError || !actualUrl
+      ? notArrived(url, actualUrl, loadError || '未到达目标页')
+      : ledElsewhere(url, actualUrl);
   }
   report({ phase: 'done', ok: true });
   const stillLoading = attempt(() => page.isLoading(), false);
@@ -213,10 +215,15 @@ async function navigate({ url }: Params, ctx?: Partial<ToolContext>) {
   return { success: true, action: 'navigate', url, actualUrl, stillLoading, count: 1, hint: hint + ignored };
 }
 
+/** Most sites send whoever asks without encryption to the same page with it. */
 function isSameAddress(actual: string, wanted: string): boolean {
   // The browser tells an address in its own spelling: Chinese characters and blanks are encoded there.
-  const spelled = (address: string) => attempt(() => new URL(address).href, address);
-  const [is, should] = [actual, wanted].map(address => spelled(address).replace(/\/+$/, '').toLowerCase());
+  const spelled = (address: string) =>
+    attempt(() => new URL(address).href, address)
+      .replace(/\/+$/, '')
+      .toLowerCase();
+  const is = spelled(actual);
+  const should = is.startsWith('https:') ? spelled(wanted).replace(/^http:/, 'https:') : spelled(wanted);
   return actual !== '' && (is === should || is === `${should}/index.html`);
 }
 
@@ -230,6 +237,12 @@ const notArrived = (url: string, actualUrl: string, message: string) => ({
   error_code: 'NAVIGATE_FAILED',
   message,
   hint: failureHint(message, actualUrl || '空白'),
+});
+
+/** It may be the page that was meant, or one that asks for a login first. */
+const ledElsewhere = (url: string, actualUrl: string) => ({
+  ...notArrived(url, actualUrl, '未到达目标页'),
+  hint: `网站转到了「${actualUrl}」，那个页面已经打开，可以直接用 exec/extract/screenshot 操作（可能是登录页：要登录就请用户来）。**不用再试原来的网址**，结果还会一样。`,
 });
 
 function failureHint(message: string, page: string): string {

@@ -54,7 +54,10 @@ it('goes to an address and says whether it has arrived', async () => {
     success: false,
     actualUrl: `${address}/`,
     error: { code: 'NAVIGATE_FAILED', message: '未到达目标页' },
+    hint: expect.stringMatching(`^网站转到了「${address}/」，那个页面已经打开`),
   });
+  vi.spyOn(view.webContents, 'getURL').mockReturnValueOnce(address.replace('http', 'https'));
+  expect(await run('navigate', { url: address })).toMatchObject({ success: true });
   expect(await run('navigate', { url: address.replace('http://', '') })).toMatchObject({
     summary: expect.stringMatching(/^执行失败：网址要写完整/),
   });
