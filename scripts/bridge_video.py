@@ -166,6 +166,8 @@ def mux_audio(args):
     """The new sound joins the film's own; the film keeps its length."""
     found = opened_film(args.get("videoPath"))
     audio = existing_file(args.get("audioPath"), "音频路径为空")
+    if not probe(audio)["has_audio"]:
+        raise MediaError(f"文件里没有声音: {audio}（audioPath 要传音频，或有声音的视频）")
     both = f"[0:a]{GAPLESS}[own];[own][1:a]amix=inputs=2:duration=longest:normalize=0,alimiter"
     mixed = both if found["has_audio"] else "[1:a]anull"
     # Other formats don't say when each picture is to be shown.
@@ -176,18 +178,34 @@ def mux_audio(args):
     return {"output_path": make("mux_audio", arguments, product(args, found["path"], ".mp4"), found["duration"])}
 
 
+def is_picture_file(found):
+    """GIF, AVIF and the like may move, so that `probe` calls them films."""
+    if found["kind"] == "image" or found["format"] in ("gif", "apng"):
+        return True
+    with open(found["path"], "rb") as file:
+        return file.read(12)[4:].startswith((b"ftypavi", b"ftyphei", b"ftypmif"))
+
+
+def opened_picture(path):
+    found = probe(path)
+    if "width" not in found:
+        raise MediaError(f"不是图片: {path}（这里要传图片文件）")
+    if not is_picture_file(found):
+        raise MediaError(f"不是图片，而是视频: {path}（把视频接在一起请用 concat）")
+    return found
+
+
 def img_to_video(args):
     clips, first = [], None
     for image in args.get("images") or []:
         item = image if isinstance(image, dict) else {"path": image}
         path = existing_file(item.get("path"), "图片路径为空")
-        first = first or probe(path)
+        found = opened_picture(path)
+        first = first or found
         seconds = item.get("duration") or args.get("duration") or SHOWN_SECONDS
         clips.append(picture_clip(path, within(seconds, SHOWN_SECONDS, 0.1, 3600)))
     if not clips:
         raise MediaError("images 为空：请传图片路径列表")
-    if "width" not in first:
-        raise MediaError(f"不是图片: {first['path']}")
     size = (1920, 1080) if first["width"] >= first["height"] else (1080, 1920)
     name = args.get("outputName") or f"img_to_video_{time.strftime('%Y%m%d_%H%M%S')}"
     target = new_file(args.get("outDir"), name if name.lower().endswith(".mp4") else f"{name}.mp4")
@@ -226,6 +244,8 @@ def speed(args):
 def watermark(args):
     found = opened_film(args.get("videoPath"))
     logo = existing_file(args.get("watermarkImage"), "水印图片路径为空")
+    if "width" not in probe(logo):
+        raise MediaError(f"水印不是图片: {logo}（watermarkImage 要传图片文件）")
     width = even(found["width"] * within(args.get("scale"), 0.15, 0.02, 0.5))
     opacity = within(args.get("opacity"), 1, 0, 1)
     position = POSITIONS.get(args.get("position"), POSITIONS["se"])

@@ -46,6 +46,7 @@ beforeAll(async () => {
   mkdirSync(outDir);
   ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=160x91:d=3:r=10', '-f', 'lavfi', '-i', 'sine=d=3', film);
   ffmpeg('-f', 'lavfi', '-i', 'testsrc=s=60x90', '-frames:v', '1', file('logo.png'));
+  for (const name of ['moving.gif', 'moving.avif']) ffmpeg('-i', film, '-t', '0.5', '-an', file(name));
   ffmpeg('-f', 'lavfi', '-i', 'sine=d=4', file('voice.mp3'));
   // With its cover.
   ffmpeg(
@@ -127,6 +128,7 @@ describe('video operations', () => {
     ['concat', { clips: [file('old.avi')] }, { duration: 3, width: 320 }],
     ['speed', { videoPath: file('late.mkv'), factor: 2 }, { duration: 2 }],
     ['img_to_video', { images: [file('my%20dog.jpg')] }, { duration: 3, width: 1080 }],
+    ['img_to_video', { images: [file('moving.gif'), file('moving.avif')] }, { duration: 6, width: 1920 }],
     ['concat', { clips: [film, film] }, { duration: 6, has_audio: true }],
     ['concat', { clips: [file('voice.mp3'), file('voice.mp3')] }, { kind: 'audio', duration: 8 }],
     ['effect', { preset: 'both', title: `It's 100%: [开始], \\ ; "b"` }, { duration: 8, width: 160 }],
@@ -190,7 +192,8 @@ describe('video operations', () => {
     ['screenshot', {}, '视频路径为空'],
     ['compress', { videoPath: '/no/such.mp4' }, '文件不存在: /no/such.mp4'],
     ['compress', { videoPath: file('voice.mp3') }, '文件里没有视频画面'],
-    ['mux_audio', { videoPath: film, audioPath: file('logo.png') }, 'FFmpeg 处理失败'],
+    ['mux_audio', { videoPath: film, audioPath: file('logo.png') }, '文件里没有声音: '],
+    ['watermark', { videoPath: film, watermarkImage: file('voice.mp3') }, '水印不是图片: '],
     ['concat', { clips: [film, file('logo.png')] }, '图片不能直接拼接'],
     ['concat', { clips: [film, file('voice.mp3')] }, '不能把纯音频和视频拼接在一起'],
     ['concat', { clips: [file('voice.mp3'), film] }, '不能把纯音频和视频拼接在一起'],
@@ -199,7 +202,8 @@ describe('video operations', () => {
     ['speed', { videoPath: film }, '变速要传倍速 factor'],
     ['speed', { videoPath: film, factor: 9 }, '（0.25～4），收到的是 9'],
     ['probe', { path: import.meta.filename }, '无法读取媒体文件'],
-    ['img_to_video', { images: [file('voice.mp3')] }, '不是图片'],
+    ['img_to_video', { images: [file('logo.png'), file('voice.mp3')] }, `不是图片: ${file('voice.mp3')}`],
+    ['img_to_video', { images: [film] }, `不是图片，而是视频: ${film}（把视频接在一起请用 concat）`],
     ['trim', { videoPath: film, cuts: [1, 2] }, '参数不正确'],
     ['dance', {}, '未知视频操作: dance（可以用的有 probe、trim、'],
   ])('%s %j fails in words and leaves no file', async (name, args, error) => {
