@@ -19,7 +19,7 @@ import { getDepsDir } from './deps-selfheal';
 import { removeDownload } from './download-record';
 import { installPortable } from './install-methods';
 import { relayPieces } from './install-progress';
-import { canRunNpm, findPortableNpm, npmEnvFor, runNpm } from './npm-env';
+import { canRunNpm, findPortableNpm, npmEnvFor, npmErrorsIn, runNpm } from './npm-env';
 import { _downloadWithResume } from './start-up-download';
 
 export interface SetupOptions {
@@ -55,10 +55,13 @@ const _puppeteerCacheDir = () => join(getBrowsersBase(), 'puppeteer');
 const shellFolder = () => join(_msPlaywrightDir(), ...SHELL);
 const linkFolder = () => join(_puppeteerCacheDir(), 'chrome-headless-shell', HF_BROWSER_VER);
 
+/** The command in the program's own folder. */
+const portableEntry = () =>
+  ['hyperframes.cmd', 'hyperframes'].map(name => join(getDepsDir(), 'node', name)).find(existsSync);
+
 /** The command as npm has laid it down. */
 async function _hyperframesEntry(): Promise<string | undefined> {
-  const own = ['hyperframes.cmd', 'hyperframes'].map(name => join(getDepsDir(), 'node', name));
-  const portable = own.find(existsSync);
+  const portable = portableEntry();
   if (portable) return portable;
   const { code, stdout } = await runChild('where', ['hyperframes'], { timeoutMs: SEARCH_MS });
   const found = code === 0 ? stdout.split(/\r?\n/).map(line => line.trim()) : [];
@@ -197,7 +200,7 @@ async function _npmInstallOnce(
     ];
     writeLog('警告', 'npm|全量', all.join('\n'));
   }
-  return { code: code ?? -1, err: said.stderr };
+  return { code: code ?? -1, err: npmErrorsIn(said.stderr) };
 }
 
 /** Two installs at once would break each other's packages. */
@@ -260,11 +263,13 @@ export async function uninstallHyperframes({
     return { success: false, error: `${NO_CMD}，无法卸载。请修复系统后再试`, installDir };
   }
   const command = 'npm uninstall -g --no-audit --no-fund hyperframes';
-  const options: RunOptions = { shell: true, timeoutMs: NPM_MS, onStart: onChild };
+  // Looking anywhere else, npm would find nothing and call that a success.
+  const env = portableEntry() ? npmEnvFor(getDepsDir()) : process.env;
+  const options: RunOptions = { shell: true, env, timeoutMs: NPM_MS, onStart: onChild };
   const { code, stderr, error } = await runChild(command, [], options);
   await removeHyperframesBrowser();
   const success = code === 0;
   log(success ? '信息' : '警告', '环境检测', success ? 'HyperFrames 卸载完成' : 'HyperFrames 卸载失败');
-  const said = stderr || (error ? messageOf(error) : '');
+  const said = npmErrorsIn(stderr) || (error ? messageOf(error) : '');
   return { success, error: said || (success ? '' : '卸载失败'), installDir };
 }

@@ -30,6 +30,8 @@ export function npmEnvFor(depsDir?: string): NodeJS.ProcessEnv {
   return {
     ...env,
     npm_config_cache: cache,
+    // A user's own `.npmrc` may name a folder where the program would not find what was installed.
+    npm_config_prefix: join(depsDir, 'node'),
     npm_config_tmp: temporary,
     npm_config_update_notifier: 'false',
     npm_config_fund: 'false',
@@ -48,6 +50,13 @@ export function findPortableNpm(depsDir: string): PortableNpm | undefined {
   const script = join(depsDir, 'node', 'node_modules', 'npm', 'bin', 'npm-cli.js');
   return existsSync(node) && existsSync(script) ? { node, script } : undefined;
 }
+
+/** What npm says of a failure, without the warnings around it. */
+export const npmErrorsIn = (output: string): string =>
+  output
+    .split(/\r?\n/)
+    .filter(line => /^npm (?:error|ERR!)/.test(line))
+    .join('\n');
 
 /** The folder with the program's package manifest and its `node_modules`: a build lies two folders below. */
 export const getProgramRoot = () => (app.isPackaged ? programDir : join(programDir, '..', '..'));

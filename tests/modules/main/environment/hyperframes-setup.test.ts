@@ -1,4 +1,5 @@
 // Linux only: its certificates are made with openssl.
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { globalAgent } from 'node:https';
 import { createRequire } from 'node:module';
@@ -11,10 +12,12 @@ import {
   isHyperframesReady,
   uninstallHyperframes,
 } from '../../../../app/modules/main/environment/hyperframes-setup';
+import { npmEnvFor } from '../../../../app/modules/main/environment/npm-env';
 import { makeCertificate, serveFiles } from '../../../file-server';
 import { makeRuntimes } from '../../../portable-runtimes';
 import { putPrograms } from '../../../programs';
 
+const usualPath = process.env['PATH'];
 const certificate = makeCertificate();
 globalAgent.options.ca = certificate.cert;
 const server = await serveFiles(makeRuntimes().files, certificate);
@@ -42,7 +45,7 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'hyperframes-'));
   vi.stubEnv('APPDATA', home);
   vi.stubEnv('ComSpec', '/bin/sh');
-  putPrograms({ npm: `echo "$@" >> '${home}/npm'` });
+  putPrograms({ npm: `echo "$npm_config_prefix: $@" >> '${home}/npm'; echo 'npm warn old' >&2` });
   node = join(getDepsDir(), 'node');
   mkdirSync(join(node, 'node_modules', 'npm', 'bin'), { recursive: true });
   writeFileSync(join(node, 'node.exe'), '#!/bin/sh\nexec node "$@"', { mode: 0o755 });
@@ -56,7 +59,9 @@ it('turns to the official registry when the mirror’s package doesn’t run, an
   const result = await installHyperframes({ onMsg: text => said.push(text) });
   expect(result).toEqual({ success: true, error: '', installDir: '便携 Node（%APPDATA%\\VQR\\deps\\node）' });
   expect(said).toContain('[重试] hyperframes 装好但跑不起来（镜像包可能残缺），自动卸载并切官方源重装...');
-  expect(readFileSync(join(home, 'npm'), 'utf8')).toBe('uninstall -g --no-audit --no-fund hyperframes\n');
+  expect(readFileSync(join(home, 'npm'), 'utf8')).toBe(
+    `${node}: uninstall -g --no-audit --no-fund hyperframes\n`,
+  );
   expect(process.env['PATH']?.startsWith(node)).toBe(true);
   expect(await isHyperframesReady()).toBe(true);
 
@@ -77,7 +82,21 @@ it('turns to the official registry when the mirror’s package doesn’t run, an
   expect(existsSync(join(browsers, 'ms-playwright', shell))).toBe(true);
 });
 
+it('has npm install where the program looks, whatever the user has set', () => {
+  writeFileSync(join(home, '.npmrc'), `prefix=${home}/elsewhere`);
+  vi.stubEnv('HOME', home);
+  const rootIn = (env: NodeJS.ProcessEnv) =>
+    execFileSync('npm', ['root', '-g'], { env: { ...env, PATH: usualPath }, encoding: 'utf8' });
+  expect(rootIn({ HOME: home })).toContain(join(home, 'elsewhere'));
+  expect(rootIn(npmEnvFor(getDepsDir()))).toContain(node);
+});
+
 it('says why the tool is of no use yet', async () => {
+  const npm = join(node, 'node_modules', 'npm', 'bin', 'npm-cli.js');
+  writeFileSync(npm, "console.error('npm warn old\\nnpm error code E404'); process.exit(1)");
+  expect(await installHyperframes()).toMatchObject({ success: false, error: 'npm error code E404' });
+  writeFileSync(npm, NPM);
+
   settings.NPM_MIRROR = 'another';
   server.files['chrome-headless-shell-1228.zip'] = 404;
   expect(await installHyperframes()).toMatchObject({
