@@ -27,7 +27,7 @@ import { registerDevToolsShortcut } from './start-up/shortcut';
 import { waitForSlowNetworks } from './start-up/slow-networks';
 import { answerStartUpData, gatherStartUpData } from './start-up/start-up-data';
 import { removeDefaultMenu, seeArchivesAsFiles, takeAppId } from './start-up/system-shell';
-import { canTakeLock, checkUserDataWritable } from './start-up/user-data-check';
+import { canTakeLock, checkUserDataWritable, warnOfUserData } from './start-up/user-data-check';
 
 setChromiumSwitches();
 removeDefaultMenu();
@@ -76,6 +76,7 @@ function run(): void {
     writeLog('信息', '启动', 'Splash 完成，创建主窗口');
     const mainWindow = openMainWindow(cloudUrl);
     closeSplash();
+    warnOfUserData(mainWindow);
     cleanupLogs();
     installAutomationBrowser();
     registerChannelGroups(mainWindow, LOG_DIR);

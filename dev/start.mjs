@@ -56,9 +56,13 @@ async function startCloud() {
   return cloud;
 }
 
-/** On Windows a program that starts itself again does so out of sight: its copy is known by its file. */
+/**
+ * On Windows a program that starts itself again does so out of sight: its copy is known by its file. So is what reads the
+ * output of a server that the agent has started, which goes on: that alone gets its script in the command line.
+ */
 async function waitForCopy(electron) {
-  const script = `(Get-Process electron -ErrorAction SilentlyContinue).Path -contains '${electron.replaceAll("'", "''")}'`;
+  const script = `[bool](Get-CimInstance Win32_Process -Filter "Name = 'electron.exe'" | Where-Object {
+    $_.ExecutablePath -eq '${electron.replaceAll("'", "''")}' -and $_.CommandLine -notlike '* -e *' })`;
   const isRunning = () =>
     spawnSync('powershell', ['-NoProfile', '-Command', script], { encoding: 'utf8' }).stdout.trim() ===
     'True';

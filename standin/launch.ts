@@ -47,6 +47,8 @@ export function launch({ electron, env = process.env, installs = isWindows }: La
     env: {
       ...env,
       PATH,
+      // With it, Electron's program is a plain Node.js.
+      ELECTRON_RUN_AS_NODE: undefined,
       ...(!isWindows && { ComSpec: join(commands, 'cmd') }),
       ...(!electron && { [LIFELINE]: '3' }),
     },

@@ -1,6 +1,6 @@
 import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { app, BrowserWindow } from 'electron';
 import { expect, it, vi } from 'vitest';
 import { feedComfyProgress } from '../../../../app/modules/main/engines/comfy-progress';
@@ -46,6 +46,7 @@ it('lets the user pick folders and videos', async () => {
   });
   expect(await request('select-video-file')).toEqual({ canceled: true });
   expect(shownDialogs.at(-1)!.options).toMatchObject({
+    defaultPath: dirname(files[0]!),
     filters: [{ name: '视频' }],
     properties: ['openFile'],
   });
