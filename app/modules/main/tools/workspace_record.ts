@@ -117,7 +117,8 @@ async function cutAnchor(point: Point, width: number, height: number): Promise<A
     const across = cutAlong((point.x - region.x) * ratioX, width * ratioX * scale, seenW);
     const down = cutAlong((point.y - region.y) * ratioY, height * ratioY * scale, seenH);
     const part = { left: across.start, top: down.start, width: across.length, height: down.length };
-    const anchor = await sharp(picture).extract(part).resize(width, height).png().toBuffer();
+    // In its own size: made smaller, it would never be found again.
+    const anchor = await sharp(picture).extract(part).png().toBuffer();
     const isDark = await _isMostlyBlackOrTransparent(anchor);
     _debugLog(`裁剪=${JSON.stringify(part)} ${isDark ? '锚图几乎全黑或透明' : '成功'}`);
     return {

@@ -52,15 +52,17 @@ function spotsOf(anchor: Picture) {
   const pattern = hasFrame && isEnough ? inner : foreground;
 
   const isPlain = pattern.length < Math.max(16, Math.floor(0.01 * all.length));
-  if (isPlain) return { scored: all, background: [] };
+  if (isPlain) return { scored: all, background: [], isPlain };
   return {
     scored: thin(pattern, 2000),
     background: all.filter(spot => difference(spot.color, background) <= 48),
+    isPlain,
   };
 }
 
+/** Unlike the quick one it answers every candidate, also those that overlap. */
 export function plainScan(anchor: Picture, search: Picture, tolerance = 30): TemplateMatch {
-  const { scored, background } = spotsOf(anchor);
+  const { scored, background, isPlain } = spotsOf(anchor);
   const probes = thin(scored, 20);
   const needed = Math.max(1, Math.ceil(0.55 * probes.length));
   const main = [0, 1, 2].map(
@@ -99,12 +101,13 @@ export function plainScan(anchor: Picture, search: Picture, tolerance = 30): Tem
       const isClean = sidesInMain.some(side => 2 * matches(side) > side.length);
       if (isClean && 2 * matches(details) <= details.length) continue;
       const misses = scored.length - matches(scored);
-      if (misses > Math.floor(scored.length * (1 - Math.max(0.7, best.score - 0.03)))) continue;
+      const least = isPlain ? Math.max(0.7, best.score - 0.03) : 0.7;
+      if (misses > Math.floor(scored.length * (1 - least))) continue;
       const found = { x, y, score: (scored.length - misses) / scored.length };
       const isBest = found.score > best.score;
       if (isBest) best = found;
-      if (isBest || candidates.length < 256) candidates.push(found);
+      if (isBest || !isPlain || candidates.length < 256) candidates.push(found);
     }
   }
-  return { ...best, candidates, fg: scored.length };
+  return { ...best, candidates, fg: scored.length, isPlain };
 }

@@ -1,6 +1,11 @@
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import type { Picture } from '../../../../app/modules/main/gui/pixels';
-import { arbitrateByProximity, matchTemplate } from '../../../../app/modules/main/gui/rpa_template_match';
+import {
+  type Candidate,
+  matchTemplate,
+  meantPlace,
+  type TemplateMatch,
+} from '../../../../app/modules/main/gui/rpa_template_match';
 import { cut, draw, rect, THEMES, type Theme, text } from './pictures';
 import { plainScan } from './plain-scan';
 
@@ -36,6 +41,22 @@ it.each(
   }
 });
 
+function compare(anchor: Picture, search: Picture): void {
+  const { candidates, ...found } = match(anchor, search);
+  const { candidates: all, ...expected } = plainScan(anchor, search);
+  expect(found).toEqual(expected);
+  if (found.isPlain) expect(candidates).toEqual(all);
+  expect(all).toEqual(expect.arrayContaining(candidates));
+  const overlaps = (a: Candidate, b: Candidate) =>
+    Math.abs(a.x - b.x) < anchor.width / 2 && Math.abs(a.y - b.y) < anchor.height / 2;
+  const least = found.score >= 0.995 ? 0.9 : 0.7;
+  const missing = all.filter(
+    place =>
+      place.score >= least && !candidates.some(kept => kept.score >= place.score && overlaps(kept, place)),
+  );
+  expect(missing).toEqual([]);
+}
+
 it('answers what a plain scan answers, candidates and all', async () => {
   const light = await drawWindow('light');
   const dark = await drawWindow('dark');
@@ -58,8 +79,8 @@ it('answers what a plain scan answers, candidates and all', async () => {
   for (const [name, anchor] of Object.entries(anchors)) {
     for (const search of [light, dark, blank]) {
       const isLarger = anchor.width > search.width || anchor.height > search.height;
-      const expected = isLarger ? NOTHING : plainScan(anchor, search);
-      expect(match(anchor, search), name).toEqual(expected);
+      if (isLarger) expect(match(anchor, search), name).toEqual(NOTHING);
+      else compare(anchor, search);
     }
   }
 
@@ -67,7 +88,7 @@ it('answers what a plain scan answers, candidates and all', async () => {
   const framed = rect(130.5, 90.5, 99, 39, '#fff', 'stroke="#333"');
   const button = cut(await draw(240, 140, rect(0, 0, 240, 140, '#06c') + framed), 120, 80, 120, 60);
   const night = await draw(240, 140, rect(0, 0, 240, 140, '#1e1e1e') + framed);
-  expect(match(button, night)).toEqual(plainScan(button, night));
+  compare(button, night);
 });
 
 it('finds nothing where an icon and its background would be one colour', async () => {
@@ -106,7 +127,7 @@ it('finds no framed button where it is gone, in the corner of a window or the en
   expect(match(button, renamed)).toMatchObject({ x: 140, y: 30 });
 });
 
-const NOTHING = { x: 0, y: 0, score: 0, candidates: [], fg: 0 };
+const NOTHING = { x: 0, y: 0, score: 0, candidates: [], fg: 0, isPlain: false };
 
 it('refuses an anchor that is missing, cut short or larger than the picture', () => {
   const pixels = Buffer.alloc(300);
@@ -116,20 +137,43 @@ it('refuses an anchor that is missing, cut short or larger than the picture', ()
   expect(matchTemplate(pixels, 10, 5, pixels, 5, 20)).toEqual(NOTHING);
 });
 
-it('takes the nearest of nearly equal places', async () => {
-  const window = await drawWindow('light');
-  const { candidates, score } = match(cut(window, 38, 3, 26, 26), window);
-  const nearest = (x?: number | null, y?: number, band?: number) =>
-    arbitrateByProximity(candidates, score, x, y, band);
-  expect([nearest(0, 0), nearest(45, 5), nearest(300, 300)].map(place => place?.x)).toEqual([8, 38, 68]);
-  expect([
-    nearest(null, 0),
-    nearest(0, NaN),
-    arbitrateByProximity(candidates.slice(1, 2), score, 0, 0),
-  ]).toEqual([null, null, null]);
+describe('of several places that resemble the anchor', () => {
+  const at = (...scores: number[]): TemplateMatch => {
+    const candidates = scores.map((score, index) => ({ x: 10 * index, y: 0, score }));
+    const best = candidates.reduce((a, b) => (b.score > a.score ? b : a));
+    return { ...best, candidates, fg: 100, isPlain: false };
+  };
+  it.each<[string, number[], number | null]>([
+    ['the only one is meant, however little it resembles it', [0.72], 0],
+    ['the one that shows just what was recorded', [0.976, 1, 0.98], 10],
+    ['the nearest of things that repeat', [1, 1, 1], 20],
+    ['also when it is a little changed there', [1, 1, 0.92], 20],
+    ['but not when something else is there', [1, 1, 0.85], 10],
+    ['the nearest of things that are all equally changed', [0.85, 0.85, 0.85], 20],
+    ['none when all are only similar', [0.976, 0.9, 0.98], null],
+  ])('%s', (_name, scores, x) => {
+    expect(meantPlace(at(...scores), { x: 21, y: 3 })?.x ?? null).toBe(x);
+  });
 
-  const places = [0.86, 0.84, 0.82, 0.86].map((score, x) => ({ x: 10 * x, y: 0, score }));
-  expect(arbitrateByProximity(places, 0.86, 11, 0)).toBe(places[1]);
-  expect(arbitrateByProximity(places, 0.86, 20, 0)).toBe(places[1]);
-  expect(arbitrateByProximity(places, 0.86, 11, 0, 0)).toBe(places[0]);
+  it('the nearest of nearly equal ones, where the anchor is nearly plain', () => {
+    const plain = { ...at(0.86, 0.84, 0.82), isPlain: true };
+    expect(meantPlace(plain, { x: 21, y: 3 })?.x).toBe(10);
+    expect(meantPlace(plain)?.x).toBe(0);
+  });
+
+  it('the row with the right number, wherever the list has moved it', async () => {
+    const rows = (from: number) =>
+      draw(
+        400,
+        160,
+        rect(0, 0, 400, 160, '#fff') +
+          [0, 1, 2, 3, 4]
+            .map(row => text(12, 24 + 30 * row, `产品周报与会议纪要 第0${from + row}期`, '#111'))
+            .join(''),
+      );
+    const anchor = cut(await rows(4), 8, 64, 300, 30);
+    const expected = { x: 8, y: 64 };
+    expect(meantPlace(match(anchor, await rows(5)), expected)).toMatchObject({ x: 8, y: 34, score: 1 });
+    expect(meantPlace(match(anchor, await rows(7)), expected)).toBeNull();
+  });
 });

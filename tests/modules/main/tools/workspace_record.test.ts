@@ -45,7 +45,7 @@ it.each([
   const place = ['anchorOffX', 'anchorOffY', 'anchorPhysW', 'anchorPhysH'].map(name => result[name]);
   expect(place).toEqual([...offset, ...covered]);
   const picture = await sharp(Buffer.from(String(result['anchorBase64']), 'base64')).metadata();
-  expect(picture).toMatchObject({ format: 'png', width: 60, height: 30 });
+  expect(picture).toMatchObject({ format: 'png', width: covered[0], height: covered[1] });
 });
 
 it('takes the pointer, and goes without a helper, without a picture, but not without a window', async () => {
