@@ -1,6 +1,7 @@
 // The files of the recording folder: the scripts in it and one level of folders below, each with its anchor images. The
 // only way from a script's name to a file.
-import { copyFileSync, existsSync, linkSync, readdirSync, rmSync } from 'node:fs';
+import { isUtf8 } from 'node:buffer';
+import { copyFileSync, existsSync, linkSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ListedScript } from '../../../channels/recorder';
 import type { Answer, Failure } from '../../../channels/replies';
@@ -51,6 +52,14 @@ export function resolveImageFile(reference: unknown): string | undefined {
   const root = getScriptsDir();
   const file = join(root, reference);
   return wayInside(root, file) ? file : undefined;
+}
+
+/** One in another encoding would type garbage. */
+export function readScriptFile(path: string): unknown {
+  if (!isUtf8(readFileSync(path))) {
+    throw new Error('它不是 UTF-8 编码，中文会变成乱码。用记事本把它另存为 UTF-8，再试一次');
+  }
+  return readJson(path);
 }
 
 export const readScript = (rel: unknown): Partial<RecordedScript> | null =>
@@ -146,7 +155,7 @@ export function renameScript(
   if (!existsSync(from)) return failure('原脚本不存在');
   if (name !== base && existsSync(to)) return failure('已存在同名脚本');
 
-  const script = attempt(() => readJson(from));
+  const script = attempt(() => readScriptFile(from));
   if (!isRecord(script)) return failure('脚本解析失败：文件内容不是脚本');
   const newName = joinRel(folder, name);
   const images = imagesOf(directory, base);

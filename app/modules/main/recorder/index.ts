@@ -5,7 +5,9 @@ import type { Failure } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { isLive } from '../../../common/live-window';
 import { cleanName } from '../../../common/recorded-script';
-import { measureWindowAt } from '../gui/measure-window';
+import { measureWindowAt, placeOf } from '../gui/measure-window';
+import { obey } from '../gui/turns';
+import { topLevelWindow } from '../gui/window-target';
 import { closeMenu, forceHamburger, giveKeysBack } from './ctrl-menu';
 import { _createOverlayWindows, _hideOverlay, showLocked } from './highlight';
 import { startHook } from './hook';
@@ -20,6 +22,7 @@ import {
   _isInPanelPhys,
   _logicalToPhysRect,
   _MENU_FLAG,
+  _normHwnd,
   RPA_CODE_VERSION,
   robot,
   S,
@@ -63,8 +66,13 @@ export { handleCtrlNotifyCfg, handleCtrlWaitAct, handleCtrlWaitAppear } from './
 const HOVER_MS = 2500;
 
 regionPicker.init({ logicalToPhysRect: _logicalToPhysRect, onDone: _onRegionDone, debugLog: _debugLog });
+obey({ isRecording: () => S._session !== null || S._stopping });
 customMode.init({
   measureWindowAt,
+  placeOfWindow(hwnd) {
+    const window = topLevelWindow(_normHwnd(hwnd));
+    return window && !window.isMinimized ? placeOf(window.rect) : null;
+  },
   queryElementAt: _queryElementAsync,
   getHoverElement: () => (Date.now() - S._hoverElementTime <= HOVER_MS ? S._currentHoverElement : null),
   isFullScreenRect: coversScreen,

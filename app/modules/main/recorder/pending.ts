@@ -159,8 +159,9 @@ export function insertSessionStep(given: unknown): Written | Failure {
     windowTitle: textIn(fields['windowTitle']),
     absX,
     absY,
-    relX: numberIn(fields['relX']),
-    relY: numberIn(fields['relY']),
+    // None is no place in the window, and the corner would be one.
+    relX: fields['relX'] == null ? null : numberIn(fields['relX']),
+    relY: fields['relY'] == null ? null : numberIn(fields['relY']),
     delayBefore: numberIn(fields['delayBefore']),
     text: textIn(fields['text']),
     combo: textIn(fields['combo']),

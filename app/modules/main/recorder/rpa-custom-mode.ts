@@ -14,6 +14,8 @@ interface CustomModeDeps {
   getHoverElement(): UiaElement | null;
   queryElementAt(x: number, y: number): Promise<UiaElement | null>;
   measureWindowAt(x: number, y: number): Promise<WindowLock | null>;
+  /** Where the window of this handle lies now. */
+  placeOfWindow(hwnd: string): WindowLock['rect'] | null;
   isFullScreenRect(rect: Area): boolean;
   lockWindowHighlight(rect: Area, title: string): void;
   unlockWindowHighlight(): void;
@@ -149,6 +151,9 @@ const showPlaceTip = () => tell(recorder => recorder.tip(placeTip(escaped(lock?.
 
 function _confirmPoint(x: number, y: number): void {
   point = { x, y };
+  // It may have been moved since it was chosen, to show this very place.
+  const rect = lock && attempt(() => deps?.placeOfWindow(lock!.hwnd), null);
+  if (lock && rect) lock = { ...lock, rect };
   phase = 'pick';
   tell(recorder => recorder.tip(TIPS.choice));
   try {

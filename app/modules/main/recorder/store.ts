@@ -5,9 +5,9 @@ import type { Failure } from '../../../channels/replies';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import type { ImageAnchor, RecordedScript, ScriptStep, WaitAct } from '../../../common/recorded-script';
+import type { ProgressEvent } from '../../../common/tool-types';
 import * as scripts from '../data/rpa-script-store';
 import { isFile } from '../files/file-kind';
-import { readJson } from '../files/json-file';
 import { makeFolder } from '../files/make-folder';
 import { replaceFilesSync } from '../files/replace-file';
 import { runSteps } from '../replay/engine';
@@ -96,9 +96,15 @@ export async function testRunPending(): Promise<ReplayResult | Failure> {
   }
   logTexts('testRunPending', pending.steps);
   _minimizeMainWindow();
+  const panel = S._panel;
+  const ctx = {
+    isCancelled: () => panel !== null && S._panel !== panel,
+    progress: ({ note }: ProgressEvent) => _emit('custom-tip', { html: String(note ?? '') }),
+  };
   try {
-    return await runSteps(script, {}, _ownPids());
+    return await runSteps(script, {}, _ownPids(), ctx);
   } finally {
+    _emit('custom-tip', { html: '' });
     _hideOverlay();
   }
 }
@@ -115,7 +121,7 @@ export async function editSaved(
   if (!existsSync(path)) return failure('脚本不存在');
   let script: Partial<RecordedScript>;
   try {
-    script = readJson(path) as RecordedScript;
+    script = scripts.readScriptFile(path) as RecordedScript;
   } catch (error) {
     return failure(`脚本解析失败：${messageOf(error)}`);
   }

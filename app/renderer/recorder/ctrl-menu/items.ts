@@ -13,7 +13,7 @@ export interface Level {
 }
 
 const CHAIN_HINT = '方向键 移动 · Enter 确认 · Esc 取消整步';
-const GUIDE_HINT = '方向键 移动 · Enter/Ctrl 确认 · Esc 取消 · 空敲 Shift 返回';
+const GUIDE_HINT = '方向键 移动 · Enter 确认 · Esc 取消 · 空敲 Shift 返回';
 
 export const pickLevel: Level = {
   channel: 'rpa-ctrl-menu-pick',

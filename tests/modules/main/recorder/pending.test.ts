@@ -95,7 +95,11 @@ it.each([
   [{ action: 'move' }, { absX: 31, absY: 42 }],
   [
     { action: 'move', absX: 0, absY: 250 },
-    { absX: 0, absY: 250, relX: 0 },
+    { absX: 0, absY: 250, relX: null, relY: null },
+  ],
+  [
+    { action: 'move', relX: 0, relY: '7' },
+    { relX: 0, relY: 7 },
   ],
   [{ action: 'wait' }, { ms: 1000 }],
   [{ action: 'wait', ms: 0 }, { ms: 0 }],

@@ -25,6 +25,7 @@ const sources = {
   getHoverElement: vi.fn((): UiaElement | null => chat),
   queryElementAt: vi.fn(async (): Promise<UiaElement | null> => null),
   measureWindowAt: vi.fn(async (): Promise<WindowLock | null> => null),
+  placeOfWindow: vi.fn((): WindowLock['rect'] | null => null),
 };
 
 mode.init({
@@ -91,6 +92,14 @@ it('leads from the window over the place to the menu, and back', async () => {
   mode.backStep();
   mode.onEsc();
   expect([step(), mode.isActive()]).toEqual([0, false]);
+});
+
+it('counts the place from where the window lies by then', async () => {
+  const rect = placeOf({ x: 500, y: 300, width: 800, height: 600 });
+  await ctrl();
+  sources.placeOfWindow.mockReturnValue(rect);
+  await ctrl(520, 330);
+  expect(mode.getSelection().win).toMatchObject({ hwnd: '77', rect });
 });
 
 it.each([
