@@ -12,7 +12,7 @@ const MENU = /menu|popup/i;
 /** What has no title either, but is no menu: a message box, the task bar, the desktop. */
 const NO_MENU = /^(#32770|Shell_\w*TrayWnd|WorkerW)$/;
 
-const isMenu = ({ title, className }: SeenWindow) =>
+export const isMenu = ({ title, className }: Pick<SeenWindow, 'title' | 'className'>) =>
   MENU.test(className) || (!title && !NO_MENU.test(className));
 
 /** The window itself, or one of the menus and lists that its program shows above it. */
@@ -110,7 +110,12 @@ async function outOfReach(window: ModelWindow, reason: string, other: SeenWindow
   return failure(`${reason}，所以什么都没有做。${await wayOut(window, other)}`);
 }
 
-const failure = (message: string) => Object.assign(new Error(message), { code: 'WINDOW_OUT_OF_REACH' });
+const OUT_OF_REACH = 'WINDOW_OUT_OF_REACH';
+
+export const failure = (message: string) => Object.assign(new Error(message), { code: OUT_OF_REACH });
+
+/** Whether nothing was done because of the window. */
+export const isOutOfReach = (error: unknown) => (error as { code?: unknown } | null)?.code === OUT_OF_REACH;
 
 /** Windows never refuses a click on what can be seen of a window. What covers the one in front stays on top of all. */
 async function wayOut(window: ModelWindow, other: SeenWindow): Promise<string> {

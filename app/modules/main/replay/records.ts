@@ -1,5 +1,6 @@
 // What a replay works on and what it answers. Places are in physical pixels of the virtual desktop.
 import type { ImageAnchor, NotifyAttach, RecordedScript, ScriptStep } from '../../../common/recorded-script';
+import type { EndTurn } from '../gui/turns';
 
 export type Anchor = Partial<ImageAnchor>;
 
@@ -7,6 +8,50 @@ export type Anchor = Partial<ImageAnchor>;
 export type Step = { [Name in Exclude<keyof ScriptStep, 'anchor'>]?: ScriptStep[Name] | null } & {
   anchor?: Anchor | null;
 };
+
+const STEP_MEMBERS: Record<keyof Step, true> = {
+  action: true,
+  windowTitle: true,
+  windowHwnd: true,
+  element: true,
+  absX: true,
+  absY: true,
+  relX: true,
+  relY: true,
+  windowRect: true,
+  delayBefore: true,
+  text: true,
+  combo: true,
+  ms: true,
+  anchor: true,
+  tray: true,
+  customAnchor: true,
+  dialogSort: true,
+  sendImage: true,
+  scrollDir: true,
+  scrollAmount: true,
+  scrollFindStep: true,
+  scrollFindMax: true,
+  scrollAmtMin: true,
+  scrollAmtMax: true,
+  scrollGapMin: true,
+  scrollGapMax: true,
+  regionOffX: true,
+  regionOffY: true,
+  regionW: true,
+  regionH: true,
+  waitRegion: true,
+  waitAct: true,
+  appearAct: true,
+  notifyPrompt: true,
+  notifyAttach: true,
+  notifyStop: true,
+  id: true,
+  label: true,
+  method: true,
+};
+
+export const isStepMember = (name: string) => Object.hasOwn(STEP_MEMBERS, name);
 
 export interface ReplayScript extends Partial<Omit<RecordedScript, 'steps'>> {
   steps: readonly Step[];
@@ -101,6 +146,8 @@ export interface Outcome {
   watchArm?: WatchArm;
   /** No further step runs. */
   isLast?: boolean;
+  /** It may have been done in part. */
+  isBroken?: boolean;
 }
 
 /** What a running step knows beside itself. */
@@ -110,6 +157,10 @@ export interface Run {
   script: ReplayScript;
   /** Processes whose controls are none of the user's programs. */
   excludePids: readonly number[];
+  /** The latest step whose target wasn't there, until another one has reached its own. */
+  missed: Step | undefined;
+  /** From then on others may use mouse and keyboard. */
+  endTurn: EndTurn;
   /** Tells the page that the replay isn't stuck, before something that may take long. */
   showLife(): void;
   /** Whoever asks shows life, too. */

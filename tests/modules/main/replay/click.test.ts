@@ -139,9 +139,18 @@ it('an icon beside the clock is clicked where its picture is, else where it was'
   const step = await record('click', icon, { tray: true });
   setDesktop({ windows: [taskbar(1800)] });
   expect((await replay(step)).steps).toMatchObject([{ method: 'tray_anchor', findMethod: 'none' }]);
-  setDesktop({ windows: [] });
+  setDesktop({ windows: [{ ...taskbar(0), controls: [] }] });
   expect((await replay(step)).steps).toMatchObject([{ method: 'tray_coord_fallback' }]);
   expect(clicks()).toEqual([[1712, 1052]]);
+
+  // Without a task bar it is something in a window, which may have moved.
+  const low = (x: number) => chat({ rect: { x, y: 500, width: 600, height: 580 }, controls: [] });
+  const [entry] = taskbar(icon.x - 900).controls;
+  setDesktop({ windows: [chat({ ...low(300), controls: [entry!] })] });
+  expect((await replay(step)).steps).toMatchObject([{ method: 'anchor_match', absX: 812 }]);
+  setDesktop({ windows: [chat({ hwnd: 8, title: '别的', pid: 80, rect: low(1300).rect })] });
+  expect((await replay(step)).steps).toMatchObject([{ status: 'failed' }]);
+  expect(clicks()).toEqual([]);
 });
 
 it('the pointer goes to a picture, else to its old place in the window, and rests there', async () => {

@@ -64,6 +64,17 @@ it('text, keys, wheel and pauses follow each other, changed where the caller say
   expect(host.isRunning()).toBe(false);
 });
 
+it('what a caller gets wrong is named, and so is a picture that never came', async () => {
+  const script = { name: 'test', steps: [at(1), { ...at(2), action: 'wait_image', ms: 1 } as Step] };
+  const overrides = { step3: { text: 'a' }, '2': { text: 'a' }, step1: { txet: 'a' }, step2: 'a' };
+  expect(await runSteps(script, overrides)).toMatchObject({
+    success: true,
+    hint: expect.stringMatching(
+      /等待的图片没有出现：第2步.*overrides 里的 2、step3、step1\.txet、step2 对不上/,
+    ),
+  });
+});
+
 it('a step that breaks ends the replay, and one that was passed over is no success', async () => {
   vi.spyOn(host, 'click').mockRejectedValueOnce(new Error('no mouse'));
   expect(await replay(at(1), at(2))).toMatchObject({
@@ -100,6 +111,10 @@ describe('a saved script', () => {
     for (const name of ['folder/测试', 'folder\\测试.JSON']) {
       expect(await start(name)).toMatchObject({ success: true, steps: [{ method: 'anchor_match' }] });
     }
+    const lost = { step1: { anchor: { ...saved, imageFile: 'folder/b.png' } } };
+    expect(await start('folder/测试', { overrides: lost })).toMatchObject({
+      hint: expect.stringContaining('锚点图文件不见了'),
+    });
     const elsewhere = {
       step1: { anchor: { ...saved, imageFile: 'folder/../../a.png' }, scrollFindMax: 1 },
     };
@@ -113,6 +128,10 @@ describe('a saved script', () => {
     save('broken.json', '{"steps": [');
     save('other.json', { steps: 'abc' });
     save('null.json', 'null');
+    writeFileSync(
+      join(getScriptsDir(), 'gbk.json'),
+      Buffer.from('7b2273746570733a5b5d2c226e223a22c4e322207d', 'hex'),
+    );
     save('../outside.json', { name: '', steps: [] });
     for (const [name, message] of [
       ['none', 'Script not found: none'],
@@ -120,6 +139,7 @@ describe('a saved script', () => {
       ['', 'Script not found: '],
       ['broken', '脚本文件读不出来（broken）：'],
       ['other', '脚本里没有步骤列表（steps）'],
+      ['gbk', '脚本文件读不出来（gbk）：它不是 UTF-8 编码'],
       ['null', '脚本里没有步骤列表（steps）'],
     ] as const) {
       const { success, summary } = await start(name);

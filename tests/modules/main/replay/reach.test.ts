@@ -1,9 +1,10 @@
 // Linux only: there the desktop is simulated.
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import * as sleep from '../../../../app/common/sleep';
 import * as inject from '../../../../app/modules/main/gui/workspace_text_inject';
 import type { Step } from '../../../../app/modules/main/replay/records';
 import { type DesktopWindow, readDesktop, setDesktop } from '../../../../standin/desktop/state';
-import { begin, button, chat, done, movedBy, openWindows, replay, SEND, WINDOW } from './scene';
+import { begin, button, chat, done, movedBy, openWindows, record, replay, SEND, WINDOW } from './scene';
 
 beforeEach(begin);
 
@@ -24,24 +25,38 @@ describe('a step reaches its window', () => {
       [other({ controls: [{ ...button('x', SEND), hwnd: 7 }] }), chat({ hwnd: 9 })],
       9,
     ],
+    ['once it has opened', [], 7],
     ['at its old place, of several with its title', [movedBy(chat({ hwnd: 8 }), 90), chat({ hwnd: 9 })], 9],
   ])('%s', async (_name, windows, hwnd) => {
     openWindows(...windows);
+    const pause = vi.spyOn(sleep, 'pause').mockImplementation(async ms => {
+      if (ms > 0) openWindows(chat());
+    });
     expect(await replay(click)).toMatchObject({ success: true, steps: [{ absX: 310, absY: 250 }] });
+    pause.mockRestore();
     expect(reached()).toEqual([hwnd]);
   });
 
-  it('of a menu, which is a new one each time', async () => {
-    const menu = {
-      ...other({ title: '', className: '#32768' }),
-      rect: { x: 300, y: 240, width: 90, height: 200 },
+  describe('of a menu, which is a new one each time,', () => {
+    const place = { x: 300, y: 240, width: 90, height: 200 };
+    const menu = (members: Partial<DesktopWindow> = {}) =>
+      chat({ ...{ hwnd: 9, title: '', className: '#32768', controls: [], rect: place }, ...members });
+    const entry: Step = {
+      ...{ ...click, windowTitle: '(无标题)', windowHwnd: '55' },
+      windowRect: { left: 300, top: 240, right: 390, bottom: 440 },
     };
-    const entry = { ...click, windowTitle: '(无标题)', windowHwnd: '55' };
-    openWindows(menu, chat());
-    expect(await replay(entry)).toMatchObject({ success: true });
-    openWindows(chat());
-    expect(await replay(entry)).toMatchObject({ success: false });
-    expect(reached()).toEqual([]);
+    const elsewhere = { ...place, x: 700 };
+    it.each<[string, DesktopWindow[], number | null]>([
+      ['where it opens now', [menu({ rect: elsewhere }), chat()], 710],
+      ['in the one window that Windows has for all menus', [menu({ hwnd: 55 }), chat()], 310],
+      ['but not in that of another program', [menu({ pid: 80 }), chat()], null],
+      ['nor in one with other entries', [menu({ rect: { ...place, height: 180 } }), chat()], null],
+      ['nor in what lies there without it', [chat()], null],
+    ])('%s', async (_name, windows, x) => {
+      setDesktop({ windows, foreground: 7 });
+      expect(await replay(entry)).toMatchObject({ success: x !== null });
+      expect(done().flatMap(event => ('x' in event ? event.x : []))).toEqual(x === null ? [] : [x]);
+    });
   });
 
   it('and keys for no window in particular go to the one below the program', async () => {
@@ -62,6 +77,13 @@ describe('nothing happens, and the replay ends,', () => {
   ];
   const box = other({ title: '错误', className: '#32770', owner: 7, isModal: true });
 
+  it('when its handle is now that of another program', async () => {
+    openWindows(other({ hwnd: 7, title: '银行转账 - 网银' }));
+    const { steps: results } = await replay({ ...click, windowTitle: '发票 - Excel' });
+    expect(results).toMatchObject([{ error: expect.stringContaining('「发票 - Excel」不在了') }]);
+    expect(reached()).toEqual([]);
+  });
+
   it.each<[string, DesktopWindow[], RegExp]>([
     ['when the window is gone', [other()], /录制时的窗口「聊天」不在了/],
     ['when another one covers it', [other(), chat()], /是「别的」，不是「聊天」/],
@@ -76,6 +98,28 @@ describe('nothing happens, and the replay ends,', () => {
       ]);
       expect(readDesktop().events.filter(({ type }) => !['window', 'move'].includes(type))).toEqual([]);
     }
+  });
+});
+
+describe('after a click on something that is not there', () => {
+  const text: Step = { action: 'type', text: 'a', delayBefore: 0 };
+  const dialog = other({ title: '查找', owner: 7, rect: { x: 0, y: 0, width: 99, height: 99 } });
+  it.each<[string, DesktopWindow[], number, Step[], number | null]>([
+    ['text goes to its window', [other({ rect: dialog.rect }), chat({ controls: [] })], 0, [], 7],
+    ['or to a dialog of that', [dialog, chat({ controls: [] })], 8, [], 8],
+    ['and nowhere when that is gone', [other()], 8, [], null],
+    ['unless another step has reached its own', [other()], 8, [{ ...click, windowTitle: '别的' }], 8],
+  ])('%s', async (_name, windows, foreground, between, hwnd) => {
+    const missed = { ...(await record('click')), scrollFindMax: 1 };
+    setDesktop({ windows, foreground });
+    const { steps: results } = await replay(missed, ...between, text);
+    expect(results).toMatchObject([
+      { reason: 'anchor_not_found' },
+      ...between.map(() => ({ status: 'ok' })),
+      { status: hwnd === null ? 'failed' : 'ok' },
+    ]);
+    const typed = readDesktop().events.flatMap(event => (event.type === 'text' ? event.hwnd : []));
+    expect(typed).toEqual(hwnd === null ? [] : [hwnd]);
   });
 });
 

@@ -20,7 +20,7 @@ const VALID_ROBOT_KEYS = new Set([
 
 const isValid = (key: string) => SINGLE_KEY.test(key) || VALID_ROBOT_KEYS.has(key);
 
-export const keyCombo: StepKindHandler = async (recorded, { step }) => {
+export const keyCombo: StepKindHandler = async (recorded, { step, missed }) => {
   const { combo, absX, absY } = recorded;
   const keys = String(combo ?? '')
     .split('+')
@@ -35,13 +35,14 @@ export const keyCombo: StepKindHandler = async (recorded, { step }) => {
 
   // The window in front gets the keys, and a click brings it there.
   const window = await findWindow(recorded);
-  if (isPositive(absX) && isPositive(absY)) {
+  const hasPlace = isPositive(absX) && isPositive(absY);
+  if (hasPlace) {
     const { x, y } = pointInWindow(recorded, window) ?? { x: absX, y: absY };
     await checkPlace(recorded, window, { x, y });
     await physicalClick(x, y, 'left').catch(() => false);
     await sleep(FOCUS_MS);
   }
-  await checkKeys(recorded, window);
+  await checkKeys(recorded, window, hasPlace ? undefined : missed);
   const failed = await press(keys);
   if (failed.length > 0) {
     _replayDebugLog(`[KEY_COMBO] 步${step} 失败键=${failed.join()} combo=${combo}`);

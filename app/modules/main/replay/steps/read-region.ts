@@ -11,6 +11,7 @@ import {
   anchorMatch,
   type Point,
   trayAnchorMatch,
+  whyNotFound,
 } from '../anchor';
 import { _captureRegion } from '../capture';
 import { checkPlace } from '../reach';
@@ -54,7 +55,9 @@ export const readRegion: StepKindHandler = async (step, run) => {
 const isBesideAnchor = ({ regionOffX, regionOffY }: Step) => regionOffX != null && regionOffY != null;
 
 function notLocated(step: Step): string {
-  if (isBesideAnchor(step)) return '锚点图找不到（小搜索区→全窗→滚动寻找全MISS），坚决不识别';
+  if (isBesideAnchor(step)) {
+    return `${whyNotFound() ?? '锚点图找不到（小搜索区→全窗→滚动寻找全MISS）'}，坚决不识别`;
+  }
   return `${step.action === 'image' ? '图片' : ''}区域定位失败（无锚点图且无录制坐标）`;
 }
 

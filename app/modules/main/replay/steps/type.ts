@@ -18,8 +18,8 @@ export const type: StepKindHandler = async (step, run) => {
     await physicalClick(box.x, box.y, 'click').catch(() => false);
     await sleep(FOCUS_MS);
   }
-  await checkKeys(step, window);
+  const target = await checkKeys(step, window, box ? undefined : run.missed);
   injectText(text);
-  await checkPasted(window?.window ?? null);
+  await checkPasted(target);
   return { result: { status: 'ok', method: 'type' } };
 };

@@ -1,6 +1,7 @@
 // The step that waits until something shows up in a part of a window and then does something with it. Between two looks
 // it may scroll or click. When nothing shows up the replay ends: what follows would act on a screen that isn't ready.
 import { physicalClick } from '../../gui/rpa_click';
+import { takeTurn } from '../../gui/turns';
 import {
   _anchorScaleOf,
   _getAnchorBase64,
@@ -38,6 +39,8 @@ export const waitElement: StepKindHandler = async (step, run) => {
   const watched = await prepare(step);
   if (typeof watched === 'string') return isBatch ? brokenWatch(watched, run) : missed(watched, run);
 
+  // A watch goes on for hours, and all others would wait.
+  if (isBatch) run.endTurn();
   const most = upTo50(step.scrollFindMax, USUAL_TRIES);
   const { hit, looks } = await watch(step, watched, most, isBatch, run);
   if (!hit) return isBatch ? stillWatching(looks, run) : missed(`试了${most}次仍没出现`, run);
@@ -84,10 +87,21 @@ async function watch(
     if (looks >= most || (isBatch && performance.now() - start >= BATCH_MS)) break;
     // It is in view and about to come to rest.
     if (isMoving) continue;
-    await actMeanwhile(step, watched.window, run);
+    if (isBatch) await actIfFree(step, watched, run);
+    else await actMeanwhile(step, watched.window, run);
     await run.pause(gapOf(step));
   }
   return { looks };
+}
+
+async function actIfFree(step: Step, { window }: Watched, run: Run): Promise<void> {
+  const endTurn = step.waitAct?.type === 'none' ? null : await takeTurn('workspace_replay', run, 0);
+  if (!endTurn) return;
+  try {
+    await actMeanwhile(step, window, run);
+  } finally {
+    endTurn();
+  }
 }
 
 /** Few of the looks are noted: a watch may go on for hours. */

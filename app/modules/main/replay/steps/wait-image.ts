@@ -23,9 +23,9 @@ export const waitImage: StepKindHandler = async (step, run) => {
     }
     await run.pause(LOOK_AGAIN_MS);
   }
-  const reason = png ? '' : '(无锚点图/搜索区)';
-  _replayDebugLog(`STEP ${run.step} wait_image 超时 ${limit}ms 未等到${reason}`);
-  return { result: { status: 'ok', method: 'wait_image_timeout' } };
+  _replayDebugLog(`STEP ${run.step} wait_image 超时 ${limit}ms 未等到${png ? '' : '(无锚点图/搜索区)'}`);
+  const reason = png ? `等了 ${limit / 1000} 秒` : '没有可以对照的图片';
+  return { result: { status: 'ok', method: 'wait_image_timeout', reason } };
 };
 
 /** The window may open, close or move meanwhile. */
