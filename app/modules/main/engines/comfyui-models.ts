@@ -3,16 +3,15 @@ import { rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { SavedFile } from '../../../channels/engines';
 import { getComfyUIBasedir } from '../data/vqr-root';
-import { removeDownload } from '../environment/download-record';
+import { isOfOther, placePart, removeDownload } from '../environment/download-record';
 import { copyOverFile } from '../files/copy-file';
 import { beginningOf, fileSize, isFile, isFolder } from '../files/file-kind';
 import { nameFault } from '../files/file-name';
 import { filesBelow } from '../files/files-below';
 import { makeFolder } from '../files/make-folder';
-import { renameWhenFree } from '../files/rename';
 import { wayInside } from '../files/way-inside';
 import { installLayout } from './comfyui-layout';
-import { createMeter } from './download';
+import { contentOf, createMeter } from './download';
 import { failIfListed, listedAsDownload } from './listed-work';
 import { chosenFolder } from './local-models';
 import type { ModelShared } from './model-shared';
@@ -65,8 +64,11 @@ export async function fetchModel(
   file: string,
   report: Report,
 ): Promise<SavedFile | { success: false; error: string }> {
-  if (isFile(file)) return { success: true, path: file, skipped: true };
   const model = basename(file);
+  if (isFile(file)) {
+    if (isOfOther(file, contentOf(url))) throw new Error(nameIsTaken(model));
+    return { success: true, path: file, skipped: true };
+  }
   failIfListed(shared._modelDownloads, file);
   makeFolder(dirname(file));
   const result = await shared.downloadWithResume({
@@ -77,12 +79,15 @@ export async function fetchModel(
     onLog: text => shared.writeLog('信息', '环境部署', `${model}: ${text}`),
     async onComplete() {
       await refusePage(unfinished(file));
-      await renameWhenFree(unfinished(file), file);
+      // Its record tells it from another model of this name.
+      await placePart(unfinished(file), file);
       await removeDownload(unfinished(file));
     },
   });
   return result.success ? { success: true, path: file } : result;
 }
+
+const nameIsTaken = (model: string) => `模型目录里已有同名文件「${model}」，请先删除它或给新文件改名`;
 
 /** Sites that want a login first answer with a page as if it were the model. */
 async function refusePage(file: string): Promise<void> {
@@ -101,7 +106,7 @@ export async function importModel(
   const model = basename(source);
   const file = placeOf(model, kind);
   if (resolve(source) === resolve(file)) return { success: true, path: file, skipped: true };
-  if (isFile(file)) throw new Error(`模型目录里已有同名文件「${model}」，请先删除它或给新文件改名`);
+  if (isFile(file)) throw new Error(nameIsTaken(model));
   const size = fileSize(source);
   if (size === undefined) throw new Error(`文件不存在: ${source}`);
   makeFolder(dirname(file));
@@ -119,5 +124,5 @@ export async function importModel(
 export async function deleteModelFile(file: string): Promise<void> {
   if (![file, unfinished(file)].some(isFile)) throw new Error(`文件不存在: ${file}`);
   await rm(file, { force: true });
-  await removeDownload(unfinished(file));
+  for (const download of [file, unfinished(file)]) await removeDownload(download);
 }

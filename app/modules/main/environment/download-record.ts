@@ -61,7 +61,8 @@ export async function isWholeDownload(file: string, wanted?: string): Promise<bo
 const besideOf = (file: string) => `${file}.other`;
 const isWorthKeeping = (file: string) => (fileSize(file) ?? 0) > WORTH_RESUMING;
 
-const isOfOther = (file: string, content?: string) => {
+/** Whether the file has come from here as another one. */
+export const isOfOther = (file: string, content?: string) => {
   const known = readDownloadRecord(file).content;
   return known !== undefined && known !== content;
 };

@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -234,13 +235,34 @@ describe('model files of the workflow engine', () => {
     });
     expect(server.requests.at(-1)).toContain(' from ');
     expect(readFileSync(path).equals(gguf)).toBe(true);
-    expect(readdirSync(dirname(path))).toEqual(['m.safetensors']);
+    expect(readdirSync(dirname(path))).toEqual(['m.safetensors', 'm.safetensors.meta']);
     expect(await request('check-comfyui-model-files', ['vae\\M.safetensors', 'safetensors'])).toEqual({
       success: true,
       files: { 'vae\\M.safetensors': true, safetensors: false },
     });
     expect(await request('delete-comfyui-file', 'm.safetensors', 'vae')).toEqual({ success: true });
     expect(readdirSync(dirname(path))).toEqual([]);
+  });
+
+  it('are not taken for another model of the same name', async () => {
+    server.files['one/model.safetensors'] = gguf;
+    server.files['two/model.safetensors'] = Buffer.from('another');
+    const fetchFrom = (maker: string) =>
+      ask('download-comfyui-model', `${server.url}/${maker}/model.safetensors`);
+    const path = join(models(), 'checkpoints', 'model.safetensors');
+    expect(await fetchFrom('one')).toEqual({ success: true, path });
+    expect(await fetchFrom('one')).toEqual({ success: true, path, skipped: true });
+    expect(await fetchFrom('two')).toEqual({
+      success: false,
+      error: expect.stringContaining('已有同名文件'),
+    });
+    expect(readFileSync(path).equals(gguf)).toBe(true);
+
+    await request('delete-comfyui-file', 'model.safetensors', '');
+    expect(await fetchFrom('two')).toEqual({ success: true, path });
+    // The user's own file.
+    rmSync(`${path}.meta`);
+    expect(await fetchFrom('one')).toEqual({ success: true, path, skipped: true });
   });
 
   it('are no pages that ask for a login', async () => {
