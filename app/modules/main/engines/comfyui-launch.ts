@@ -40,6 +40,7 @@ export interface Start {
   trace: Trace;
   tell: Tell;
   log(level: Level, message: string): void;
+  isStopped(): boolean;
 }
 
 /** A started server, and what is kept of it to explain its end. */
@@ -93,7 +94,7 @@ function openTracedLog({ dir, trace, log }: Start): ServerLog | undefined {
 }
 
 function startServer(
-  { dir, trace }: Start,
+  { dir, trace, isStopped }: Start,
   options: Omit<Parameters<typeof spawnServer>[1], 'onPiece'>,
 ): Server | { error: string } {
   const output: string[] = [];
@@ -101,6 +102,10 @@ function startServer(
     output.push(String(piece));
     if (output.length > KEPT_PIECES) output.shift();
   };
+  if (isStopped()) {
+    trace.note('准备期间被停止，不再启动');
+    return { error: 'ComfyUI 已停止' };
+  }
   let child: ChildProcess;
   try {
     child = spawnServer(dir, { ...options, onPiece });

@@ -95,7 +95,19 @@ let lastServer: ChildProcess | undefined;
 
 /** Whether a server that this program started is still running, be it that it answers or not yet. */
 export const hasOwnServer = () => lastServer?.pid !== undefined && !hasExited(lastServer);
-export const stopOwnServer = async () => lastServer !== undefined && killTree(lastServer);
+
+let stops = 0;
+
+export async function stopOwnServer(): Promise<boolean> {
+  stops += 1;
+  return lastServer !== undefined && killTree(lastServer);
+}
+
+/** For a start that takes long to prepare: whether the engine has been stopped since. */
+export function watchForStop(): () => boolean {
+  const before = stops;
+  return () => stops !== before;
+}
 
 /**
  * Its hidden console, which a detached one lacks, is that of all programs that it starts: none opens a window. It ends

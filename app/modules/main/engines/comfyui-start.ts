@@ -10,7 +10,7 @@ import type { ComfyUICore } from './comfyui-core';
 import { launch, type Start } from './comfyui-launch';
 import { installLayout, isInstalledIn } from './comfyui-layout';
 import { ensureComfyUINodes } from './comfyui-nodes';
-import { hasOwnServer } from './comfyui-server';
+import { hasOwnServer, watchForStop } from './comfyui-server';
 import { openTrace } from './start-trace';
 
 const RUNTIME_FIX_MS = 15_000;
@@ -42,7 +42,8 @@ export function createComfyUIStart(shared: Start['shared'], core: ComfyUICore) {
     try {
       log('信息', '启动 ComfyUI serve...');
       trace.note('已获得启动锁');
-      return await start({ event, shared, core, dir, trace, log, tell: tellPage(event) });
+      const isStopped = watchForStop();
+      return await start({ event, shared, core, dir, trace, log, tell: tellPage(event), isStopped });
     } catch (error) {
       const stack = (error as Error | null)?.stack?.slice(0, SHOWN_STACK) ?? null;
       trace.note('❌ 整个启动流程抛异常', { err: messageOf(error), stack });

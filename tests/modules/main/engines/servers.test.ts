@@ -267,6 +267,15 @@ describe.skipIf(!hasNetwork)('the workflow engine', () => {
     await vi.waitFor(() => expect(processesOf(home)).toEqual([]));
   });
 
+  it('does not come up after it was stopped while its start was prepared', async () => {
+    vi.mocked(pythonBridge.startAndSend).mockImplementation(async command => {
+      if (command === 'fix_cpp_runtime') await stopComfyUI(shared, line => lines.push(line));
+      return answers[command];
+    });
+    expect(await start()).toMatchObject({ success: false, error: 'ComfyUI 已停止' });
+    expect([hasOwnServer(), lines]).toEqual([false, ['[DONE] ComfyUI 已停止']]);
+  });
+
   it('stops in whatever folder the user has it', async () => {
     const chosen = join(home, 'art');
     layComfyUI(chosen);
