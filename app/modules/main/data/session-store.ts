@@ -77,6 +77,8 @@ export const deleteSession = inTurn(async (givenId: unknown) => {
   // The same id may be used and deleted again.
   const place = join(trash(), `${id}.${Date.now()}${LOG_ENDING}`);
   if (existsSync(logOf(id))) await renameWhenFree(logOf(id), place);
+  // What the server kept of it must not bring it back. On a full disk, conversations can still be deleted.
+  await noteMigrated(id).catch(() => {});
   return { id };
 });
 
@@ -103,7 +105,7 @@ export const migrateSession = inTurn(async (givenId: unknown, detail: unknown) =
   const { done } = await readProgress();
   const isWanted = !done.includes(id) && (await entryOf(id)).events === 0;
   if (isWanted) await append(id, [{ at: now(), event: detail ?? null }]);
-  if (!done.includes(id)) await replaceFile(progressFile(), JSON.stringify({ done: [...done, id] }));
+  await noteMigrated(id);
   return { id, migrated: isWanted };
 });
 
@@ -131,6 +133,11 @@ const progressFile = () => inStore('migrated.json');
 async function readProgress(): Promise<{ done: string[] }> {
   const done = membersOf(progressFile()).get('done');
   return { done: Array.isArray(done) ? done : [] };
+}
+
+async function noteMigrated(id: string): Promise<void> {
+  const { done } = await readProgress();
+  if (!done.includes(id)) await replaceFile(progressFile(), JSON.stringify({ done: [...done, id] }));
 }
 
 const indexFile = () => inStore('index.json');

@@ -126,6 +126,15 @@ it('takes over a conversation of the server once, and never over one that goes o
   expect(await ask('migrate-progress')).toEqual({ done: ['local', '7'] });
 });
 
+it('does not bring back what was deleted before the server’s history came', async () => {
+  await ask('create', 'a', { title: '一' });
+  for (const id of ['a', 'only-there']) {
+    await ask('delete', id);
+    expect(await ask('migrate-one', id, { messages: [] })).toEqual({ id, migrated: false });
+  }
+  expect(await list()).toEqual([]);
+});
+
 it('loses only the line in which the program was killed', async () => {
   await ask('create', 'a', { title: '一' });
   await ask('append', 'a', ['first']);
