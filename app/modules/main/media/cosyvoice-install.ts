@@ -69,7 +69,8 @@ export const installCosyVoice = (cardId: string, tell: Tell) =>
 
 /** Answers what went wrong, or nothing. */
 async function createEnvironment(say: Tell, tell: Tell): Promise<string> {
-  if (hasEnvironment()) return '';
+  // One that names a Python which has moved or gone is made anew, around its packages.
+  if (hasEnvironment() && (await _spawnVenvPy(['--version'])).code === 0) return '';
   say('创建独立虚拟环境（不污染系统 Python）...');
   await mkdir(_cosyVenvBase(), { recursive: true });
   await writeFile(unfinishedEnvironment(), '');

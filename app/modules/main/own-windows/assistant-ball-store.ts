@@ -1,6 +1,7 @@
 // What the assistant ball remembers on this machine: its settings, and the pictures and films of its pet.
+import { existsSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
-import { extname, join, parse } from 'node:path';
+import { basename, extname, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { app } from 'electron';
 import type {
@@ -121,6 +122,13 @@ function refill(scheme: PetScheme): void {
   for (const state of STATES) if (scheme[state].length === 0) scheme[state] = own[state];
 }
 
+/** The program's data may have moved since the card was made. */
+function inPlace(card: PetCard): PetCard {
+  if (!card?.path) return card;
+  const path = join(cardFolder(), basename(String(card.path)));
+  return path !== card.path && existsSync(path) ? { ...card, path, url: '' } : card;
+}
+
 /** Adds the address of a card that has only its file. */
 function withUrl(card: PetCard): PetCard {
   if (!card?.path || card.url) return card;
@@ -149,7 +157,7 @@ const activeOf = ({ active }: Partial<PetConfig>): PetSchemeName =>
 export function readPetConfig(): PetConfig {
   const stored = attempt(() => readRecord<PetConfig>(petFile()));
   if (!stored) return defaultPetConfig();
-  const schemes = readSchemes(stored.schemes, cards => cards.map(withUrl));
+  const schemes = readSchemes(stored.schemes, cards => cards.map(inPlace).map(withUrl));
   return { ...stored, mode: 'card', active: activeOf(stored), schemes };
 }
 

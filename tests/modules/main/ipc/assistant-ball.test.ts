@@ -8,7 +8,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { app, BrowserWindow, type Rectangle, screen } from 'electron';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PetCard, PetConfig } from '../../../../app/channels/assistant';
@@ -270,6 +271,18 @@ describe('the pet', () => {
       'custom',
       expect.stringMatching(/^file:.*p\.png$/),
     ]);
+  });
+
+  it('finds its pictures where the program’s data has moved to', async () => {
+    const path = join(app.getPath('userData'), 'pet-cards', 'c_1.png');
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, 'picture');
+    const moved = card({ path: '/old/data/pet-cards/c_1.png', url: 'file:///old/data/pet-cards/c_1.png' });
+    await request('assistant-ball-set-pet-config', {
+      schemes: { custom: { idle: [moved, card()] } },
+    } as never);
+    const { schemes } = await request('assistant-ball-get-pet-config');
+    expect(schemes.custom.idle).toMatchObject([{ path, url: pathToFileURL(path).href }, { path: '/p.png' }]);
   });
 
   it('takes a copy of a picked picture or film', async () => {

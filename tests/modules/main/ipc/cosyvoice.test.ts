@@ -270,7 +270,7 @@ printf 'GRPCIO ==1\\nTorch == 2\\ngradio_client\\nlightning>=2.0\\n\\n--option\\
       expect(readFileSync(new URL(address), 'utf8')).toMatch(/^setuptools<81$/m);
 
     await run('install-cosyvoice');
-    expect(calls()).toEqual([expect.stringMatching(/verify --deep$/)]);
+    expect(calls()).toEqual(['--version', expect.stringMatching(/verify --deep$/)]);
 
     vi.stubEnv('VERDICT', '{"ready":false,"summary":{"missing_pkgs":["a","b"]}}');
     const verify = 'verify 未通过：缺包=a,b 缺文件= 缺子模块=';
@@ -295,6 +295,13 @@ printf 'GRPCIO ==1\\nTorch == 2\\ngradio_client\\nlightning>=2.0\\n\\n--option\\
     expect((await run('install-cosyvoice')).reply).toMatchObject({ success: true });
   });
 
+  it('makes the environment anew when its Python has moved, and keeps the rest', async () => {
+    await run('install-cosyvoice');
+    giveEnginePython('echo "No Python at C:" >&2; exit 103');
+    expect((await run('install-cosyvoice')).reply).toMatchObject({ success: true });
+    expect(calls()).toEqual([expect.stringMatching(/verify --deep$/)]);
+  });
+
   it('keeps the source that works when a repair finds no other', async () => {
     await run('install-cosyvoice');
     writeFileSync(source('mine'), '');
@@ -307,7 +314,7 @@ printf 'GRPCIO ==1\\nTorch == 2\\ngradio_client\\nlightning>=2.0\\n\\n--option\\
     expect(lines.filter(line => line.includes('该源失败'))).toHaveLength(4);
     expect(existsSync(source('mine'))).toBe(true);
     await run('install-cosyvoice');
-    expect(calls()).toHaveLength(1);
+    expect(calls()).toHaveLength(2);
 
     vi.stubEnv('GOOD_SOURCE', 'github');
     vi.stubEnv('VERDICT', '{"ready":false,"summary":{"pip_ok":true,"missing_files":["llm.pt"]}}');
