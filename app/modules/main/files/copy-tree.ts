@@ -1,6 +1,6 @@
 // Copies a folder tree so that an interrupted run can be taken up again and nothing half-copied counts as there.
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, readlink, rm, stat, symlink } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, readlink, rename, rm, stat, statfs, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { entriesOf } from './folder-entries';
 import { renameWhenFree } from './rename';
@@ -47,11 +47,44 @@ const exists = (path: string) =>
     () => false,
   );
 
+const partialOf = (target: string) => `${target}.copying`;
+
+interface Way {
+  source: string;
+  target: string;
+}
+
+/** Whether what isn't there yet fits beside its source. What a broken-off copy has left takes up room, and goes first. */
+async function hasRoom(ways: Way[], dest: string): Promise<boolean> {
+  let needed = 0;
+  for (const { source, target } of ways) {
+    if (await exists(target)) continue;
+    await rm(partialOf(target), { force: true }).catch(() => {});
+    needed += await stat(source).then(
+      ({ size }) => size,
+      () => 0,
+    );
+  }
+  return mkdir(dest, { recursive: true })
+    .then(() => statfs(dest))
+    .then(
+      ({ bavail, bsize }) => bavail * bsize > needed,
+      () => true,
+    );
+}
+
 /** Only a complete copy gets the final name, so whatever stands there already is complete. */
-async function copyOne(source: string, target: string): Promise<void> {
+async function bringOne({ source, target }: Way, moves: boolean): Promise<void> {
   if (await exists(target)) return;
   await mkdir(dirname(target), { recursive: true });
-  const partial = `${target}.copying`;
+  if (moves) {
+    try {
+      return await rename(source, target);
+    } catch {
+      // It lies on another drive, or a program uses it: a copy may still fit.
+    }
+  }
+  const partial = partialOf(target);
   try {
     await copyFile(source, partial, constants.COPYFILE_FICLONE);
     await renameWhenFree(partial, target);
@@ -74,6 +107,7 @@ async function copyLink(source: string, target: string, from: string, to: string
   await symlink(way === undefined ? destination : join(to, way), target, isFolder ? 'junction' : 'file');
 }
 
+/** On a drive without room for a second copy, the files themselves go over one by one. */
 export async function _copyTree(
   src: string,
   dest: string,
@@ -81,10 +115,12 @@ export async function _copyTree(
   onProgress?: (text: string) => void,
 ): Promise<{ copied: number; failed: number }> {
   const { files, links, unreadable } = await list(src, skipNames);
+  const ways = files.map(source => ({ source, target: join(dest, relative(src, source)) }));
+  const moves = !(await hasRoom(ways, dest));
   let copied = 0;
   let failed = unreadable.length;
-  for (const [index, file] of files.entries()) {
-    await copyOne(file, join(dest, relative(src, file))).then(
+  for (const [index, way] of ways.entries()) {
+    await bringOne(way, moves).then(
       () => copied++,
       () => failed++,
     );

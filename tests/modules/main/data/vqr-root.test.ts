@@ -3,11 +3,15 @@ import {
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   readlinkSync,
+  rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
@@ -48,35 +52,89 @@ describe('the data root', () => {
     expect(app.getPath('userData')).toBe(userData);
   });
 
-  it('takes in the data of older versions when packaged, and only then', async () => {
+  it('takes in no older data in development', async () => {
     expect(await migrateLegacy()).toEqual({ moved: false });
-    const packaged = Object.getOwnPropertyDescriptor(app, 'isPackaged');
-    const earlier = app.getPath('userData');
-    const old = join(home, 'old-data');
+  });
+});
+
+describe('the data root of the installed program', () => {
+  let old: string;
+  const packaged = Object.getOwnPropertyDescriptor(app, 'isPackaged')!;
+  const earlier = app.getPath('userData');
+  const data = () => join(getVqrRoot(), 'data');
+
+  beforeEach(() => {
+    old = join(home, 'old-data');
+    write(join(old, 'storage.json'), '{}');
+    app.setPath('userData', old);
     const getPath = app.getPath.bind(app);
     vi.spyOn(app, 'getPath').mockImplementation(name => {
       if (name === 'exe') throw new Error('unknown');
       return getPath(name);
     });
     Object.defineProperty(app, 'isPackaged', { value: true, configurable: true });
-    try {
-      write(join(old, 'storage.json'), '{}');
-      app.setPath('userData', old);
-      write(join(old, 'Cache', 'rebuilt'));
-      write(join(old, 'projects', 'Network', 'notes.txt'), 'mine');
-      write(join(getVqrRoot(), 'local-models.json'), 'kept');
-      expect(applyPackagedLayout()).toBe(true);
-      expect(await migrateLegacy()).toEqual({ moved: true });
-      const data = app.getPath('userData');
-      expect(data).toBe(join(getVqrRoot(), 'data'));
-      expect(readFileSync(join(data, 'projects', 'Network', 'notes.txt'), 'utf8')).toBe('mine');
-      expect(existsSync(join(data, 'Cache'))).toBe(false);
-      expect(existsSync(old)).toBe(false);
-      expect(readFileSync(join(getVqrRoot(), 'local-models.json'), 'utf8')).toBe('kept');
-    } finally {
-      if (packaged) Object.defineProperty(app, 'isPackaged', packaged);
-      app.setPath('userData', earlier);
-    }
+  });
+  afterEach(() => {
+    Object.defineProperty(app, 'isPackaged', packaged);
+    app.setPath('userData', earlier);
+  });
+
+  it('takes in the data of older versions', async () => {
+    write(join(old, 'Cache', 'rebuilt'));
+    write(join(old, 'projects', 'Network', 'notes.txt'), 'mine');
+    write(join(getVqrRoot(), 'local-models.json'), 'kept');
+    expect(applyPackagedLayout()).toBe(true);
+    expect(await migrateLegacy()).toEqual({ moved: true });
+    expect(app.getPath('userData')).toBe(data());
+    expect(readFileSync(join(data(), 'projects', 'Network', 'notes.txt'), 'utf8')).toBe('mine');
+    expect(existsSync(join(data(), 'Cache'))).toBe(false);
+    expect(existsSync(old)).toBe(false);
+    expect(readFileSync(join(getVqrRoot(), 'local-models.json'), 'utf8')).toBe('kept');
+  });
+
+  it('has the whole storage of the pages before Chromium can make a new one', () => {
+    let found: string[] = [];
+    vi.spyOn(app, 'setPath').mockImplementationOnce((_name, folder) => {
+      found = readdirSync(join(folder, 'Local Storage', 'leveldb'));
+    });
+    for (const name of ['CURRENT', '000003.log', 'LOCK']) write(join(old, 'Local Storage', 'leveldb', name));
+    // What the program was killed over.
+    write(join(data(), 'Local Storage.copying', 'leveldb', 'CURRENT'), 'half');
+    applyPackagedLayout();
+    expect(found).toEqual(['000003.log', 'CURRENT']);
+    const current = join(data(), 'Local Storage', 'leveldb', 'CURRENT');
+    expect(readFileSync(current, 'utf8')).toContain('old-data');
+    writeFileSync(current, 'gone on');
+    applyPackagedLayout();
+    expect(readFileSync(current, 'utf8')).toBe('gone on');
+  });
+
+  it('keeps the data of each account apart', async () => {
+    const logIn = (name: string) => {
+      const folder = join(home, 'users', name);
+      mkdirSync(folder, { recursive: true });
+      for (const variable of ['HOME', 'USERPROFILE']) vi.stubEnv(variable, folder);
+      applyPackagedLayout();
+      return getDataDir();
+    };
+    write(join(data(), 'before'));
+    expect(logIn('anna')).toBe(data());
+    expect(readFileSync(join(data(), 'owner.txt'), 'utf8')).toBe(join(home, 'users', 'anna'));
+    app.setPath('userData', old);
+    expect(logIn('bob')).toBe(`${data()}-bob`);
+    await migrateLegacy();
+    expect(existsSync(join(`${data()}-bob`, 'storage.json'))).toBe(true);
+    expect(logIn('anna')).toBe(data());
+
+    // Windows was installed anew.
+    rmSync(join(home, 'users'), { recursive: true });
+    expect(logIn('bob')).toBe(`${data()}-bob`);
+    expect(logIn('carl')).toBe(data());
+    expect(logIn('anna')).toBe(`${data()}-anna`);
+
+    rmSync(join(data(), 'owner.txt'));
+    mkdirSync(join(data(), 'owner.txt'));
+    expect(logIn('dora')).toBe(data());
   });
 });
 
@@ -104,6 +162,24 @@ describe('_copyTree', () => {
     expect(await _copyTree(source, target, [])).toEqual({ copied: 1, failed: 0 });
     expect(lstatSync(join(target, 'link')).isSymbolicLink()).toBe(true);
     expect(readlinkSync(join(target, 'link'))).toBe(join(target, 'real'));
+  });
+
+  onLinux('moves the files where there is no room for a second copy', async () => {
+    const disk: typeof import('node:fs/promises') = createRequire(import.meta.url)('node:fs/promises');
+    vi.spyOn(disk, 'statfs').mockResolvedValue({ bavail: 1, bsize: 4 } as never);
+    const [source, target] = [join(home, 'a'), join(home, 'b')];
+    write(join(source, 'models', 'large'), '12345');
+    symlinkSync(join(source, 'models'), join(source, 'link'));
+    write(join(target, 'models', 'large.copying'), '1');
+    const { ino } = statSync(join(source, 'models', 'large'));
+    expect(await _copyTree(source, target, [])).toEqual({ copied: 1, failed: 0 });
+    expect(statSync(join(target, 'link', 'large')).ino).toBe(ino);
+    expect(readlinkSync(join(target, 'link'))).toBe(join(target, 'models'));
+    expect(readdirSync(join(target, 'models'))).toEqual(['large']);
+
+    write(join(source, 'small'), '123');
+    expect(await _copyTree(source, target, [])).toEqual({ copied: 1, failed: 0 });
+    expect(existsSync(join(source, 'small'))).toBe(true);
   });
 
   it('counts what it could not copy', async () => {
