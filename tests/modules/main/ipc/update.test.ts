@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { createRequire } from 'node:module';
-import { app, BrowserWindow } from 'electron';
+import { app, autoUpdater, BrowserWindow } from 'electron';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { _setActiveWriteLog } from '../../../../app/common/logger';
 import { main } from '../../../../app/common/shared-windows';
@@ -22,7 +22,9 @@ const client = Object.assign(new EventEmitter(), {
     downloadPromise: Promise.reject(new Error('cut off')),
   })),
   downloadUpdate: vi.fn(() => Promise.reject(new Error('nothing to download'))),
-  quitAndInstall: vi.fn(),
+  quitAndInstall: vi.fn(() => {
+    setImmediate(() => autoUpdater.emit('before-quit-for-update'));
+  }),
 });
 const send = vi.fn();
 const splashSend = vi.fn();
@@ -40,8 +42,6 @@ afterAll(() => {
   electron.isPackaged = false;
 });
 beforeEach(() => vi.clearAllMocks());
-
-const nextTurn = () => new Promise(resolve => setImmediate(resolve));
 
 function registerAnew(isPackaged: boolean): void {
   electron.isPackaged = isPackaged;
@@ -77,7 +77,7 @@ it('checks, tells the page, and installs what it has downloaded', async () => {
   client.emit('download-progress', { percent: 41.6, transferred: 5, total: 12, bytesPerSecond: 3, delta: 1 });
   client.emit('update-not-available');
   client.emit('error', new Error(''));
-  client.emit('update-downloaded');
+  client.emit('update-downloaded', { version: '2.0.0' });
   expect(send.mock.calls).toEqual([
     ['update-available', { version: '2.0.0', currentVersion: '1.0.0', autoDownload: true }],
     ['update-progress', { percent: 42, transferred: 5, total: 12, bytesPerSecond: 3 }],
@@ -121,19 +121,24 @@ it('ends at once for an installer, whoever asked for it, and goes on when there 
   expect(await request('vqr-quit-install')).toEqual({ error: 'no installer' });
   expect(await request('quit-and-install')).toEqual({ success: false, error: 'no installer' });
 
-  await nextTurn();
+  // After one that couldn't start, it ignores a call.
+  client.quitAndInstall.mockImplementation(() => {});
+  expect(await request('vqr-quit-install')).toEqual({ error: expect.stringContaining('再试一次') });
+  expect(isQuitting()).toBe(false);
 
   // Or only when it has asked the program to quit.
   const ends: boolean[] = [];
   const execution = newExecution();
   activeExecutions.add(execution);
   client.quitAndInstall.mockImplementation(() => {
-    setImmediate(() => ends.push(requestQuit()));
+    setImmediate(() => {
+      autoUpdater.emit('before-quit-for-update');
+      ends.push(requestQuit());
+    });
     queueMicrotask(() => client.emit('error', new Error('spawn EPERM')));
   });
-  expect(await request('vqr-quit-install')).toEqual({ ok: true });
-  expect(isQuitting()).toBe(false);
-  await vi.waitFor(() => expect(ends).toEqual([false]));
+  expect(await request('vqr-quit-install')).toEqual({ error: 'spawn EPERM' });
+  expect(ends).toEqual([false]);
   expect(execution.cancelled).toBe(false);
   expect([isQuitting(), quit.mock.calls]).toEqual([false, []]);
 
