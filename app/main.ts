@@ -19,6 +19,7 @@ import { logUncaughtErrors } from './start-up/exception-net';
 import { moveLegacyData } from './start-up/legacy-data';
 import { openMainWindow } from './start-up/main-window';
 import { declareMediaScheme, hookPageTraffic } from './start-up/page-traffic';
+import { answerProxies } from './start-up/proxy-login';
 import { connectPythonBridge } from './start-up/python-bridge';
 import { attachQuitPaths, isQuitting } from './start-up/quit';
 import { mayRelaunch, relaunch } from './start-up/relaunch';
@@ -26,6 +27,7 @@ import { focusOnSecondStart } from './start-up/second-start';
 import { registerDevToolsShortcut } from './start-up/shortcut';
 import { waitForSlowNetworks } from './start-up/slow-networks';
 import { answerStartUpData, gatherStartUpData } from './start-up/start-up-data';
+import { trustSystemCertificates } from './start-up/system-certificates';
 import { removeDefaultMenu, seeArchivesAsFiles, takeAppId } from './start-up/system-shell';
 import { canTakeLock, checkUserDataWritable, warnOfUserData } from './start-up/user-data-check';
 
@@ -48,6 +50,7 @@ function run(): void {
   logUncaughtErrors();
   admitCloud(cloudUrl);
   waitForSlowNetworks();
+  answerProxies();
   answerStartUpData();
   focusOnSecondStart();
   attachQuitPaths();
@@ -60,6 +63,7 @@ function run(): void {
 
     openSplash();
     splashSend('正在初始化...', 'info', 5);
+    trustSystemCertificates();
     if (hasLegacyData) await moveLegacyData();
     setUpUpdates(splashSend);
     const hasInstalled = await healDependencies();

@@ -1,6 +1,7 @@
 // The proxy through which the machine reaches the internet.
 import type { Agent } from 'node:http';
 import { session } from 'electron';
+import { attempt } from '../../../common/attempt';
 import { OLLAMA_SITE } from '../../../settings';
 import { runChild } from '../processes/run-child';
 
@@ -8,6 +9,17 @@ const VARIABLES = ['HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy'];
 
 /** What the user has set for programs. */
 export const setProxy = () => VARIABLES.map(name => process.env[name]).find(Boolean);
+
+/** The name and password for a proxy that asks for them: only its own, where they stand in the address that is set. */
+export function loginFor(host: string, port: number): { name: string; password: string } | undefined {
+  return attempt(() => {
+    const set = setProxy() ?? '';
+    const url = new URL(set.includes('://') ? set : `http://${set}`);
+    const ownPort = Number(url.port) || (url.protocol === 'https:' ? 443 : 80);
+    if (!url.username || url.hostname !== host || ownPort !== port) return undefined;
+    return { name: decodeURIComponent(url.username), password: decodeURIComponent(url.password) };
+  });
+}
 
 /** "PROXY host:port" and "SOCKS5 host:port", as Chromium answers; of a list, the first is tried first. */
 const ANSWER = /^(PROXY|SOCKS5?) ([^\s;]+)/;
