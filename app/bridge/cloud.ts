@@ -1,6 +1,7 @@
 // Calls the cloud service's desktop endpoints. The page owns the cloud address and the login and passes both each time.
 import { messageOf } from '../common/error-text';
 import { isRecord } from '../common/is-record';
+import { sleep } from '../common/sleep';
 
 /** What pages are told, whatever the program's own version is. */
 export const BRIDGE_VERSION = '1.0.0';
@@ -148,8 +149,20 @@ export async function heartbeat(serverUrl: string, token: string, execute_id: st
   await heartbeatWithResponse(serverUrl, token, execute_id);
 }
 
-export const jobReport = async (serverUrl: string, token: string, job?: { job_id?: string }) =>
-  job?.job_id ? postQuietly(serverUrl, token, '/api/desktop/job-report', job) : undefined;
+const RETRY_MS = 5000;
+const RETRIES = 60;
+
+/** The agent waits for a job's end, which is told once: a network that is away for a while must not take it. */
+export async function jobReport(serverUrl: string, token: string, job?: { job_id?: string; event?: string }) {
+  if (!job?.job_id) return undefined;
+  const send = () => postQuietly(serverUrl, token, '/api/desktop/job-report', job);
+  let response = await send();
+  for (let tries = 0; !response && job.event === 'end' && tries < RETRIES; tries++) {
+    await sleep(RETRY_MS);
+    response = await send();
+  }
+  return response;
+}
 
 export async function fetchTools(serverUrl: string, token: string) {
   try {

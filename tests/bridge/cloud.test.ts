@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import * as reports from '../../app/bridge/cloud';
 import { type Cloud, startCloud } from '../../standin/cloud/server';
 
@@ -70,6 +70,24 @@ test('reports without an id are not sent', async () => {
   expect(await reports.heartbeatWithResponse(...login(), '')).toBeUndefined();
   expect(await reports.jobReport(...login(), {})).toBeUndefined();
   expect(cloud.received).toEqual([]);
+});
+
+test('the end of a job, and only it, is repeated until the service answers', async () => {
+  vi.useFakeTimers();
+  const fetched = vi.spyOn(globalThis, 'fetch');
+  const offline = () => fetched.mockRejectedValueOnce(new Error('offline'));
+  const report = (event: string) => reports.jobReport(...login(), { job_id: 'j', event });
+  offline();
+  expect(await report('output')).toBeUndefined();
+  for (let tries = 0; tries < 20; tries++) offline();
+  cloud.refusals.set('/api/desktop/job-report', 500);
+  const ending = report('end');
+  await vi.advanceTimersByTimeAsync(120_000);
+  vi.useRealTimers();
+  expect(await ending).toMatchObject({ status: 500 });
+  expect(fetched).toHaveBeenCalledTimes(22);
+  expect(cloud.received).toHaveLength(1);
+  fetched.mockRestore();
 });
 
 test('an HTTP refusal reaches the page as the service put it', async () => {
