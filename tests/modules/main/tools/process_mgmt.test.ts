@@ -51,8 +51,8 @@ describe('kill', () => {
   it('ends the given id, or the first process of a name without its ending, and names the others', async () => {
     const byId = startDemo();
     const ended = endOf(byId);
-    const result = await processTool.run({ action: 'kill', pid: byId.pid, name: '演示' });
-    expect(result).toMatchObject({ success: true, result: `已终止进程: 演示 (PID:${byId.pid})` });
+    const result = await processTool.run({ action: 'kill', pid: byId.pid, name: NAME });
+    expect(result).toMatchObject({ success: true, result: `已终止进程: ${NAME} (PID:${byId.pid})` });
     expect(await ended).toBe('SIGKILL');
 
     const pids = [startDemo(), startDemo()].map(child => String(child.pid));
@@ -61,6 +61,16 @@ describe('kill', () => {
       String(named['result']),
     )!;
     expect(named.hint).toContain(pids.find(pid => pid !== ending));
+  });
+
+  it('spares a process that has got the number of the one that is meant', async () => {
+    const { pid } = startDemo();
+    const result = await processTool.run({ action: 'kill', pid, name: 'notepad' });
+    expect(result).toMatchObject({
+      success: false,
+      result: `没有终止：PID ${pid} 现在是 ${NAME}.exe，不是 notepad`,
+    });
+    expect(process.kill(pid!, 0)).toBe(true);
   });
 
   it.each([
