@@ -8,15 +8,18 @@ import { isHeld } from './rename';
 const AT_A_TIME = 4;
 const PAUSE_MS = 500;
 
-type OnStep = () => void;
+interface Watch {
+  /** Called before each entry; an error that it throws ends the work. */
+  onStep(): void;
+  onRemoved(): void;
+}
+const NOBODY: Watch = { onStep() {}, onRemoved() {} };
+
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? '';
 
-/**
- * What another program holds open is tried once more, after all the rest is gone. `onStep` is called before each entry;
- * an error that it throws ends the work.
- */
-export async function removeWhenFree(path: string, isFolder: boolean, onStep: OnStep): Promise<void> {
-  const remove = () => (isFolder ? removeFolder : removeFile)(path, onStep).catch(unlessMissing);
+/** What another program holds open is tried once more, after all the rest is gone. */
+export async function removeWhenFree(path: string, isFolder: boolean, watch = NOBODY): Promise<void> {
+  const remove = () => (isFolder ? removeFolder : removeFile)(path, watch).catch(unlessMissing);
   try {
     await remove();
   } catch (error) {
@@ -26,20 +29,21 @@ export async function removeWhenFree(path: string, isFolder: boolean, onStep: On
   }
 }
 
-async function removeFile(path: string, onStep: OnStep): Promise<void> {
+async function removeFile(path: string, { onStep, onRemoved }: Watch): Promise<void> {
   onStep();
   await unlink(path);
+  onRemoved();
 }
 
 /** Removes all that it can before it fails. Links go themselves, never what they lead to. */
-async function removeFolder(folder: string, onStep: OnStep): Promise<void> {
+async function removeFolder(folder: string, watch: Watch): Promise<void> {
   const entries = (await entriesOf(folder)).values();
   const failures: unknown[] = [];
   const removeNext = async () => {
     for (const entry of entries) {
-      onStep();
+      watch.onStep();
       const remove = entry.isDirectory() ? removeFolder : removeFile;
-      await remove(join(folder, entry.name), onStep)
+      await remove(join(folder, entry.name), watch)
         .catch(unlessMissing)
         .catch(error => failures.push(error));
     }
@@ -47,6 +51,7 @@ async function removeFolder(folder: string, onStep: OnStep): Promise<void> {
   await Promise.all(Array.from({ length: AT_A_TIME }, removeNext));
   if (failures.length > 0) throw failures[0];
   await rmdir(folder);
+  watch.onRemoved();
 }
 
 function unlessMissing(error: unknown): void {

@@ -114,6 +114,6 @@ export async function deleteFile(file: unknown): Promise<string> {
   // A folder on the way may be a link to somewhere else.
   const folder = realpathSync(dirname(path));
   refuseUnless(root => attempt(() => wayInside(realpathSync(root), folder)) !== undefined);
-  await removeWhenFree(path, false, () => {});
+  await removeWhenFree(path, false);
   return path;
 }

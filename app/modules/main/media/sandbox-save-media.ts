@@ -110,7 +110,7 @@ async function moveFile(from: string, to: string): Promise<void> {
   try {
     await renameWhenFree(from, to).catch(async () => {
       await copyOverFile(from, to);
-      await removeWhenFree(from, false, () => {});
+      await removeWhenFree(from, false);
     });
   } catch (error) {
     throw new Error(`产物移动失败: ${messageOf(error)}`);

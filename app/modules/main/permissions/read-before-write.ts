@@ -10,16 +10,14 @@ const WRITE_GUARDED: ReadonlySet<string> = new Set(['write', 'edit']);
 const SEEING: ReadonlySet<string> = new Set(['read', ...WRITE_GUARDED]);
 const _READ_TTL_MS = 30 * 60_000;
 
-/** Fingerprints are empty when the file could not be examined. */
+/** The fingerprint is empty when the file could not be examined. */
 interface Look {
   ts: number;
   fp: string;
-  /** What each conversation itself saw last. */
-  seen: Map<string, string>;
 }
 
-/** The last look at every file that the agent has read or written since the program started, by the file's real path. */
-const READ_TRACKED = new Map<string, Look>();
+/** What the agent has seen since the program started, by the file's real path: the last look, and each conversation's own. */
+const READ_TRACKED = new Map<string, { last: Look; own: Map<string, Look> }>();
 
 const conversationOf = (ctx?: Partial<ToolContext>) => ctx?.sessionId || ctx?.convKey || '';
 
@@ -55,17 +53,20 @@ const REFUSALS = {
 };
 
 /**
- * Throws the refusal, worded for the model. Whatever can't be examined is let through. A look of another conversation
- * counts, but not in place of an own one: the file may be as that one left it, and not as this one knows it.
+ * Throws the refusal, worded for the model. Whatever can't be examined is let through. For `edit`, a look of another
+ * conversation counts where there is no own one: the text that it replaces has to be there. `write` would take away
+ * what this conversation has never seen.
  */
 export function guard(toolName: string, call: FileCall, ctx?: Partial<ToolContext>): void {
   const path = pathOf(call);
   if (!WRITE_GUARDED.has(toolName) || !path) return;
   const { abs } = placeForWriting(toolName, call, ctx?.workspaceDir);
   if (!abs || !existsSync(abs) || isFolder(abs)) return;
-  const look = READ_TRACKED.get(_normPath(abs));
+  const { last, own } = READ_TRACKED.get(_normPath(abs)) ?? {};
+  const ownLook = own?.get(conversationOf(ctx));
+  const look = toolName === 'write' ? ownLook : last;
   if (!look || Date.now() - look.ts > _READ_TTL_MS) throw refusal('WRITE_BEFORE_READ', toolName, path, abs);
-  const seen = look.seen.get(conversationOf(ctx)) ?? look.fp;
+  const seen = (ownLook ?? look).fp;
   const now = _fingerprint(abs);
   if (seen && now && now !== seen) {
     throw refusal('WRITE_STALE_VERSION', toolName, path, abs);
@@ -89,17 +90,23 @@ function refusal(code: keyof typeof REFUSALS, toolName: string, path: string, ab
   return Object.assign(new Error(message(abs)), { code });
 }
 
-/** Called after every successful run. Reading a part of a file counts as seeing it. */
-export function markRead(toolName: string, call: FileCall, ctx?: Partial<ToolContext>): void {
+/**
+ * To be called before a run; the answer is called once the run has succeeded. What is saved while `read` reads has not
+ * been seen. Reading a part of a file counts as seeing it.
+ */
+export function startLook(toolName: string, call: FileCall, ctx?: Partial<ToolContext>): () => void {
   const path = pathOf(call);
-  if (!SEEING.has(toolName) || !path) return;
-  const abs =
-    toolName === 'read'
-      ? placeForReading(path, call, ctx?.workspaceDir)
-      : placeForWriting(toolName, call, ctx?.workspaceDir).abs;
-  if (!abs) return;
-  const key = _normPath(abs);
-  const fp = _fingerprint(abs);
-  const seen = READ_TRACKED.get(key)?.seen ?? new Map<string, string>();
-  READ_TRACKED.set(key, { ts: Date.now(), fp, seen: seen.set(conversationOf(ctx), fp) });
+  if (!SEEING.has(toolName) || !path) return () => {};
+  const isRead = toolName === 'read';
+  const abs = isRead
+    ? placeForReading(path, call, ctx?.workspaceDir)
+    : placeForWriting(toolName, call, ctx?.workspaceDir).abs;
+  if (!abs) return () => {};
+  const before = isRead ? _fingerprint(abs) : '';
+  return () => {
+    const key = _normPath(abs);
+    const last = { ts: Date.now(), fp: before || _fingerprint(abs) };
+    const own = READ_TRACKED.get(key)?.own ?? new Map<string, Look>();
+    READ_TRACKED.set(key, { last, own: own.set(conversationOf(ctx), last) });
+  };
 }

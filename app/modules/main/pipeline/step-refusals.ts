@@ -6,6 +6,10 @@ export const REFUSALS = {
     message: '拿不到工作区目录，没法记录进度。',
     hint: '让用户在左下角「产物目录」选一个文件夹，然后重新调本工具。**不要改用相对路径继续**（会记到程序目录，用户看不到进度）。',
   },
+  WORKSPACE_GONE: {
+    message: '<why>',
+    hint: '用户重新选好目录之后再调本工具。',
+  },
   STEPS_LOAD_FAILED: {
     message: '12 站定义加载失败（ai/tools/brain-ticket 不可用）。',
     hint: '这是安装损坏，**重试也没用**。请告诉用户「VQR 安装文件缺失，需要重装或更新客户端」。',

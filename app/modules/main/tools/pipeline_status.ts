@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt';
 import type { Station, StationRecord, Ticket } from '../../../common/pipeline-ticket';
 import { stationMap } from '../../../common/pipeline-ticket';
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
+import { workspaceFault } from '../permissions/workspace-fault';
 import { MIN_RECITED, selfcheckFile, selfcheckItems } from '../pipeline/pipeline-quality-check';
 import { type Scaffolded, scaffold } from '../pipeline/pipeline-scaffold';
 import {
@@ -42,6 +43,8 @@ async function run({ step }: { step?: unknown }, ctx: Context = {}) {
   if (!rootPath) {
     return { success: false, error: '拿不到工作区目录。请先在左下角「产物目录」选一个文件夹。' };
   }
+  const fault = workspaceFault(rootPath);
+  if (fault) return { success: false, error: fault };
   if (getSteps().length === 0) {
     return { success: false, error: '12 站定义加载失败（ai/tools/brain-ticket 不可用）' };
   }

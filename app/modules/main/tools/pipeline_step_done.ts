@@ -2,6 +2,7 @@
 // its files alive.
 import type { OpenTicket, Station, Ticket } from '../../../common/pipeline-ticket';
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
+import { workspaceFault } from '../permissions/workspace-fault';
 import { PRE_STEPS } from '../pipeline/pipeline-gate';
 import {
   doneSet,
@@ -76,6 +77,8 @@ interface Params {
 async function run(params: Params, ctx: Partial<ToolContext> = {}) {
   const root = (ctx.workspaceDir ?? '').trim();
   if (!root) return failure({ code: 'NO_WORKSPACE' });
+  const why = workspaceFault(root);
+  if (why) return failure({ code: 'WORKSPACE_GONE', values: { why } });
   const stations = getSteps();
   if (stations.length === 0) return failure({ code: 'STEPS_LOAD_FAILED' });
 

@@ -9,6 +9,7 @@ import { chosenUserBrainDir } from '../brain/user-brain';
 import { makeFolder } from '../files/make-folder';
 import { overwriteFileSync } from '../files/replace-file';
 import { wayInside } from '../files/way-inside';
+import { workspaceFault } from '../permissions/workspace-fault';
 import {
   type Failure,
   LAYERS,
@@ -68,6 +69,8 @@ function run(params: Omit<Request, 'rootPath' | 'userRoot'>, ctx?: Partial<ToolC
   if (!rootPath) {
     return { success: false, error: '拿不到工作区目录，没法沉淀。请先在左下角「产物目录」选文件夹。' };
   }
+  const fault = workspaceFault(rootPath);
+  if (fault) return { success: false, error: fault };
   const type = wordOf(params.type);
   const layer = params.layer || (type === 'observation' ? 'user' : 'project');
   const result = _write({ ...params, rootPath, type, layer });
@@ -96,9 +99,13 @@ export { LAYERS as _LAYERS, listTargets as _listTargets, resolveTarget as _resol
 
 const GATE_NOTE = '🔒 这是一条**闸门断言** —— 以后提交时机器会自动检查，违反就拦。';
 
-/** An entry takes one line: whatever stood on a second one would be an entry that nobody has checked. */
+/**
+ * An entry takes one line: whatever stood on a second one would be an entry that nobody has checked. A backslash before
+ * a backtick comes along from the examples, as they are shown here.
+ */
 const lineOf = (value: unknown) =>
   String(value ?? '')
+    .replaceAll('\\`', '`')
     .split(/[\r\n\u2028\u2029]+/)
     .map(part => part.trim())
     .join(' ')

@@ -4,6 +4,7 @@ import fs, {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   symlinkSync,
   truncateSync,
   utimesSync,
@@ -370,13 +371,35 @@ describe('the guard in front of write and edit', () => {
   it('keeps one conversation from writing over what another has changed since it looked', async () => {
     const path = put('a.txt');
     const [mine, other] = [{ sessionId: 'mine' }, { sessionId: 'other' }];
-    await run('read', { path }, mine);
+    for (const ctx of [mine, other]) await run('read', { path }, ctx);
     expect((await run('write', { path, content: 'longer' }, other)).result.success).toBe(true);
     await expect(run('write', { path, content: 'x' }, mine)).rejects.toMatchObject({
       code: 'WRITE_STALE_VERSION',
     });
     await run('read', { path }, mine);
     expect((await run('write', { path, content: 'x' }, mine)).result.success).toBe(true);
+  });
+
+  it('lets a conversation replace only what it has seen itself, and edit what any has seen', async () => {
+    const path = join(workspace, '报告.md');
+    const other = { sessionId: 'second' };
+    await run('write', { path, content: 'old' }, { sessionId: 'first' });
+    await expect(run('write', { path, content: 'x' }, other)).rejects.toMatchObject({
+      code: 'WRITE_BEFORE_READ',
+    });
+    expect((await run('edit', { path, ...change }, other)).result.success).toBe(true);
+  });
+
+  it('has not seen what is saved while it reads', async () => {
+    const path = put('a.txt');
+    const { readFile } = fs.promises;
+    vi.spyOn(fs.promises, 'readFile').mockImplementationOnce(async (...given) => {
+      const content = await readFile(...given);
+      writeFileSync(path, 'saved by the user');
+      return content;
+    });
+    expect((await run('read', { path })).result['content']).toBe('old');
+    await expect(run('write', { path, content: 'x' })).rejects.toMatchObject({ code: 'WRITE_STALE_VERSION' });
   });
 
   it('leaves new files and calls without a usable path to the tool', async () => {
@@ -554,10 +577,26 @@ describe('copy, move and delete', () => {
       return open(path, ...rest);
     });
     const { result } = await run('delete', { path: 'a', recursive: true });
-    expect(result.error?.message).toMatch(/「.*ws[\\/]a」正被占用/);
+    expect(result.error?.message).toMatch(/「.*ws[\\/]a」正被占用.*其中 1 项已经删掉了$/);
     expect(tries.mock.calls.filter(([path]) => path === program)).toHaveLength(2);
     expect(readdirSync(join(workspace, 'a'))).toEqual(['b']);
   });
+});
+
+it.each([
+  ['write', () => ({ path: 'sub/a.txt', sandbox: true, content: 'x' })],
+  ['write', () => ({ path: join(workspace, 'sub', 'a.txt'), content: 'x' })],
+  ['copy', () => ({ from: import.meta.filename, to: 'a.txt' })],
+  ['pipeline_status', () => ({})],
+  ['pipeline_step_done', () => ({ step: '5_code', evidence: '改了 a.ts，跑了 npm test' })],
+  ['sediment', () => ({ type: 'rule', content: '先备份再改' })],
+])('%s makes no new folder in the place of a workspace that was renamed: %#', async (tool, params) => {
+  setVideoOutBase(workspace);
+  renameSync(workspace, `${workspace}-new`);
+  const { result } = await run(tool, params());
+  expect(result.success).toBe(false);
+  expect(JSON.stringify(result.error)).toContain('可能被改名');
+  expect(existsSync(workspace)).toBe(false);
 });
 
 describe('long work', () => {

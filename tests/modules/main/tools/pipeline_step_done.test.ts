@@ -153,13 +153,13 @@ describe('a call', () => {
 
   it('fails for good where the ticket cannot be written', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
-    put('file', '');
-    const reply = await mark('9_docs', {}, { workspaceDir: join(root, 'file') });
+    put('.vqr', '');
+    const reply = await mark('9_docs');
     expect(reply).toMatchObject({
       error: { code: 'WRITE_FAILED', retryable: false },
       progress: { doneKeys: ['9_docs'] },
     });
-    expect(reply.error.message).toBe(`写进度失败 —— 工作区可能不可写：${join(root, 'file')}`);
+    expect(reply.error.message).toBe(`写进度失败 —— 工作区可能不可写：${root}`);
   });
 });
 

@@ -64,6 +64,14 @@ it('takes only assertions that the gate can judge, one a line', () => {
   );
 });
 
+it('takes the examples of its own refusal as they are shown', () => {
+  const refusal = errorOf({ type: 'assertion', content: '不要用 eval' }) ?? '';
+  const examples = [...refusal.matchAll(/^[①②③][^`]*`(.+)`$/gm)].map(([, example]) => example);
+  expect(examples).toHaveLength(3);
+  for (const content of examples) expect(run({ type: 'assertion', content })).toMatchObject({ added: true });
+  expect(readFileSync(join(root, '.vqr/assertions/项目断言.md'), 'utf8')).not.toContain('\\');
+});
+
 it('writes nothing twice', () => {
   const file = join(root, '.vqr/preflight.md');
   mkdirSync(join(root, '.vqr'));
