@@ -39,6 +39,7 @@ export function readLocks(root: string): LockEntry[] {
 export const writeLocks = (root: string, locks: LockEntry[]) => writeRecord(lockFile(root), { locks });
 
 const slashed = (file: string) => String(file).replaceAll('\\', '/');
+const isExclusive = (file: string) => !SHARED_FILE.test(slashed(file));
 
 /** An agent may declare a whole path, and Windows takes names in other capitals for the same file. */
 const sameFileKey = (root: string) => (file: string) => resolve(root, slashed(file)).toLowerCase();
@@ -63,32 +64,53 @@ export interface ClaimAnswer {
   error?: string;
 }
 
-/** A claim of the same task replaces what it declared before; a soft mark stays until it is cleared. */
+/**
+ * A claim of the same task replaces what it declared before; a soft mark stays until it is cleared. A file that another
+ * task holds stays with that one alone, and the answer says so.
+ */
 export function claim(root: string, declaration: Declaration): ClaimAnswer {
   const { task_id, files, task, session } = declaration;
   const locks = readLocks(root);
-  const conflict = findConflict(root, locks, declaration);
-  if (conflict) return { ok: false, error: 'conflict', human: conflict };
-
+  const conflicts = findConflicts(root, locks, declaration);
+  const taken = new Set(conflicts.flatMap(conflict => conflict.taken).map(sameFileKey(root)));
   const now = new Date().toISOString();
   const own = locks.find(entry => entry.task_id === task_id);
-  const entry = { opened_at: now, ...own, task_id, files: [...files], task, session, heartbeat_at: now };
+  const free = files.filter(file => !taken.has(sameFileKey(root)(file)));
+  const entry = { opened_at: now, ...own, task_id, files: free, task, session, heartbeat_at: now };
   writeLocks(root, [...locks.filter(other => other !== own && !isExpired(other)), entry]);
   // The claim holds without it.
   attempt(() => remember(root, declaration));
-  return { ok: true };
+  if (conflicts.length === 0) return { ok: true };
+  const human = conflicts.map(({ holder, taken }) => `「${holder}」正在改 ${taken.map(slashed).join('、')}`);
+  return { ok: false, error: 'conflict', human: human.join('；') };
 }
 
-function findConflict(root: string, locks: LockEntry[], { task_id, files }: Declaration): string | undefined {
-  const keyOf = sameFileKey(root);
-  const wanted = new Set(files.filter(file => !SHARED_FILE.test(slashed(file))).map(keyOf));
-  for (const entry of locks) {
-    if (entry.task_id === task_id || !refusesOthers(entry)) continue;
-    const taken = (entry.files ?? []).filter(file => wanted.has(keyOf(file)));
-    if (taken.length > 0)
-      return `「${entry.session?.name || entry.task_id}」正在改 ${taken.map(slashed).join('、')}`;
-  }
-  return undefined;
+/** The files are spelled as their holder declared them. */
+function findConflicts(root: string, locks: LockEntry[], { task_id, files }: Declaration) {
+  const wanted = new Set(files.filter(isExclusive).map(sameFileKey(root)));
+  return locks
+    .filter(entry => entry.task_id !== task_id && refusesOthers(entry))
+    .map(entry => ({
+      holder: entry.session?.name || entry.task_id,
+      taken: (entry.files ?? []).filter(file => wanted.has(sameFileKey(root)(file))),
+    }))
+    .filter(({ taken }) => taken.length > 0);
+}
+
+/** Those of the files that other tasks still work on, and this one hasn't claimed. */
+export function filesOfOthers(
+  root: string,
+  { task_id, files }: { task_id: string; files: string[] },
+): string[] {
+  const locks = readLocks(root);
+  const claimedIn = (entries: LockEntry[]) =>
+    new Set(entries.flatMap(entry => entry.files ?? []).map(sameFileKey(root)));
+  const own = claimedIn(locks.filter(entry => entry.task_id === task_id));
+  const others = claimedIn(
+    locks.filter(entry => entry.task_id !== task_id && !isExpired(entry) && !isFinished(entry)),
+  );
+  const isOthers = (key: string) => others.has(key) && !own.has(key);
+  return files.filter(file => isExclusive(file) && isOthers(sameFileKey(root)(file)));
 }
 
 export function heartbeat(root: string, { task_id }: { task_id: string }): { ok: boolean; error?: string } {

@@ -59,6 +59,8 @@ export type Unconfirmed = Refusal & { needConfirm: true; willRevert?: number };
 export interface Committed {
   ok: true;
   hash: string;
+  /** Empty where the commit is on none, as during a rebase. */
+  branch: string;
   committed: number;
   message: string;
 }

@@ -29,7 +29,6 @@ it('gives a file to one conversation at a time, however its path is written', ()
     human: '「a」正在改 src/main.ts',
   });
   expect(claim('b', [join(root, 'src', 'main.ts')])).toMatchObject({ ok: false });
-  expect(locks.readLocks(root)).toHaveLength(1);
   expect(claim('b', ['src/other.ts'])).toEqual({ ok: true });
 
   locks.release(root, { task_id: 'a', force: true });
@@ -38,6 +37,13 @@ it('gives a file to one conversation at a time, however its path is written', ()
   expect(
     ['src/main.ts', 'src\\b.ts', 'src/never.ts'].map(file => locks.everDeclaredInHistory(root, file)),
   ).toEqual([true, true, false]);
+});
+
+it('claims what is free, and tells of all that is taken', () => {
+  claim('a', ['a.ts']);
+  claim('b', ['b.ts']);
+  expect(claim('c', ['a.ts', 'c.ts', 'B.ts']).human).toBe('「a」正在改 a.ts；「b」正在改 b.ts');
+  expect(claim('d', ['c.ts']).human).toBe('「c」正在改 c.ts');
 });
 
 it('lets all conversations of a day declare its change log', () => {

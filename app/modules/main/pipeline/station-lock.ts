@@ -15,8 +15,8 @@ export function keepLock(root: string, task_id: string, ticket: Ticket, station:
     const answer: ClaimAnswer | undefined = locks.claim
       ? locks.claim(root, declarationOf(task_id, ticket, station))
       : locks.heartbeat?.(root, { task_id });
-    if (isFirst && !answer?.ok) return wordConflict(answer?.human || answer?.error || '写 locks.json 失败');
     clearSoft({ rootPath: root, sessionId: task_id });
+    if (isFirst && !answer?.ok) return wordConflict(answer?.human || answer?.error || '写 locks.json 失败');
   } catch (error) {
     if (isFirst) console.warn(`[pipeline_step_done] 写 locks.json 失败: ${messageOf(error)}`);
   }

@@ -54,7 +54,7 @@ it('hands the login to the programs of a project, out of reach of its commits', 
   expect(statSync(tokenIn(root)).mode & 0o777).toBe(0o600);
   write('shop/b.js');
   git('add', '-A');
-  expect(git('diff', '--cached', '--name-only')).toBe('shop/b.js\n');
+  expect(git('diff', '--cached', '--name-only')).toBe('shop/.vqr/.gitignore\nshop/b.js\n');
 
   await cloudStatus({}, false, root);
   expect(existsSync(tokenIn(root))).toBe(true);

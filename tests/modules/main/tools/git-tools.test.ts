@@ -1,6 +1,8 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
+import { claim } from '../../../../ai/tools/brain-lock';
+import { cleanup } from '../../../../app/modules/main/pipeline/pipeline-lifecycle';
 import { ensureTicket, readTicket, writeTicket } from '../../../../app/modules/main/pipeline/pipeline-store';
 import { executeTool } from '../../../../app/modules/main/tools';
 import { onLinux } from '../../../on-linux';
@@ -157,6 +159,7 @@ it('git_commit commits the named files or all and records it in the ticket', asy
     output: `✅ **已提交** \`${sha}\`
 信息：只改一个
 文件：1 个
+分支：main
 
 👉 下一步：调 \`pipeline_step_done\`(step:"11_commit", evidence:"...") 标记第 11 站完成。`,
   });
@@ -166,9 +169,89 @@ it('git_commit commits the named files or all and records it in the ticket', asy
   });
   expect(await call('git_commit', root, { message: '其余的都提交' })).toMatchObject({ success: true });
   expect(git('log', '-2', '--format=%s', '--name-only')).toBe('其余的都提交\n\na\nb\n只改一个\n\n[a]\n');
-  expect((await call('git_commit', root, { message: '没有了呀' })).error).toBe(
-    '提交失败: 没有可提交的改动（工作区是干净的）',
+});
+
+it('git_commit leaves out what only another, unfinished task works on', async () => {
+  const { root, git, write } = makeRepository('own', 'theirs', 'done');
+  const log = '开发文档/01-变更日志/变更日志-2026-05-01.md';
+  markDone(root, '7_selfcheck', '8_changelog');
+  const claimed = (task_id: string, files: string[], progress = '5/12') =>
+    claim(root, { task_id, files, task: '', session: { progress } });
+  claimed('s1', ['own', log]);
+  claimed('s2', ['theirs', 'new [1]', log]);
+  claimed('s3', ['done'], '12/12');
+  write('own', 'theirs', 'new [1]', 'done', log);
+  // A commit that was refused before has staged them.
+  git('add', 'theirs', 'new [1]');
+  const { output } = await call('git_commit', root, { message: '只有自己的' });
+  expect(output).toContain('\n没有提交 new [1]、theirs：别的会话正在改');
+  expect(git('status', '--porcelain')).toBe(' M theirs\n?? "new [1]"\n');
+
+  writeTicket(root, 's1', Object.assign(ensureTicket(root, 's1'), { created_at: '2999-01-01T00:00:00Z' }));
+  expect((await call('git_commit', root, { message: '没有了呀' })).error).toMatch(
+    /^提交失败: .*to commit.*\n没有提交 new \[1\]、theirs：/s,
   );
+});
+
+it('git_commit keeps what belongs to a merge, whoever works on it', async () => {
+  const { root, git, write } = makeRepository('a', 'b');
+  markDone(root, '7_selfcheck', '8_changelog');
+  git('checkout', '-qb', 'side');
+  write('a');
+  git('commit', '-qam', 'side');
+  git('checkout', '-q', 'main');
+  git('merge', '-q', '--no-ff', '--no-commit', 'side');
+  write('b');
+  claim(root, { task_id: 's2', files: ['a', 'b'], task: '', session: {} });
+  expect(await call('git_commit', root, { message: '合并一下' })).toMatchObject({ success: true });
+  expect(git('diff', '--name-only', 'side', 'HEAD')).toBe('');
+  expect(git('status', '--porcelain')).toBe(' M b\n');
+});
+
+it('git_commit warns where no branch will keep the commit', async () => {
+  const { root, git, write } = makeRepository('a');
+  markDone(root, '7_selfcheck', '8_changelog');
+  git('checkout', '-q', '--detach');
+  write('a');
+  const { output } = await call('git_commit', root, { message: '查到一半' });
+  const sha = git('rev-parse', '--short', 'HEAD').trim();
+  expect(output).toMatch(RegExp(`不在任何分支上.*\`git branch 名字 ${sha}\``));
+});
+
+it('git_commit records its commit for no later task', async () => {
+  const { root, git, write } = makeRepository('a');
+  markDone(root, '7_selfcheck', '8_changelog');
+  write('a');
+  // It is asked last before the commit; the page closes the task down while that runs.
+  const isCancelled = () => {
+    cleanup({ rootPath: root, sessionId: 's1', archive: true });
+    return false;
+  };
+  expect(await call('git_commit', root, { message: '来不及了' }, { isCancelled })).toMatchObject({
+    success: true,
+  });
+  expect(git('log', '-1', '--format=%s')).toBe('来不及了\n');
+  expect(readTicket(root, 's1')).toBeNull();
+});
+
+it('git_commit records what a command has committed for the task, and nothing older', async () => {
+  const { root, git, write } = makeRepository('a');
+  markDone(root, '7_selfcheck', '8_changelog');
+  const commitAgain = () => call('git_commit', root, { message: '登记一下' });
+  const begin = (created_at: string) =>
+    writeTicket(root, 's1', Object.assign(ensureTicket(root, 's1'), { created_at }));
+  write('a');
+  git('commit', '-qam', 'by a command');
+  begin('2999-01-01T00:00:00Z');
+  expect((await commitAgain()).error).toBe('提交失败: 没有可提交的改动（工作区是干净的）');
+  begin('2020-01-01T00:00:00Z');
+  const sha = git('rev-parse', '--short', 'HEAD').trim();
+  expect(await commitAgain()).toMatchObject({
+    success: true,
+    sha,
+    output: expect.stringMatching(/^✅ \*\*没有新的改动要提交\*\*.*\n信息：by a command\n分支：main\n/),
+  });
+  expect(readTicket(root, 's1')?._last_git_commit).toMatchObject({ sha, message: 'by a command' });
 });
 
 onLinux('git_commit holds to the assertions, of the files that it commits', async () => {

@@ -23,7 +23,7 @@ async function statusWith(root: string, ...options: string[]): Promise<Status> {
   return { ok: true, isRepo: true, files, total: files.length, stagedCount };
 }
 
-function entriesOf(listing: string): StatusEntry[] {
+export function entriesOf(listing: string): StatusEntry[] {
   const entries: StatusEntry[] = [];
   const lines = listing.split('\0').values();
   for (const line of lines) {

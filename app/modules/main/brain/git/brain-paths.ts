@@ -11,11 +11,5 @@ export const onlyBrain = (root: string): string[] => [
 export const withoutBrain = (root: string): string[] =>
   onlyBrain(root).map(path => path.replace('(', '(exclude,'));
 
-/** For `git clean`, which deletes a whole new folder though paths leave a part of it out. */
-export const brainPatterns = (root: string, fromTop: string): string[] => [
-  '.vqr',
-  ...oldEntries(root).map(path => `/${fromTop}${path}`.replace(/[\\*?[\]]/g, '\\$&')),
-];
-
 /** Where older versions kept it. */
 const oldEntries = (root: string): string[] => attempt(() => knownPaths().oldEntries(root), []);

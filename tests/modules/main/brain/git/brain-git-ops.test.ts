@@ -1,7 +1,8 @@
 // Linux only: it needs git.
-import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import {
   commit,
   discardAll,
@@ -35,12 +36,14 @@ describe('commit', () => {
     expect(await commit(root, { message: ' 两个文件\n', files: [] })).toEqual({
       ok: true,
       hash: git('rev-parse', '--short', 'HEAD').trim(),
+      branch: 'main',
       committed: 3,
       message: '[手动] 两个文件',
     });
     expect(committedIn(project)).toEqual(['M a.txt', 'A new.txt']);
     expect(await commit(root, { message: 'x' })).toEqual({
       ok: false,
+      nothingToCommit: true,
       error: '没有可提交的改动（工作区是干净的）',
     });
     expect(await commit(root, { message: ' ' })).toEqual({ ok: false, error: '请填写提交说明' });
@@ -62,11 +65,12 @@ describe('commit', () => {
 
     expect(await commit(root, { message: 'x', files: ['sub/new'] })).toEqual({
       ok: false,
+      nothingToCommit: true,
       error: expect.stringMatching(/^提交失败：no changes added to commit/),
     });
     for (const files of [['missing'], ['']]) {
       expect(await commit(root, { message: 'x', files })).toMatchObject({
-        error: expect.stringMatching(/^暂存失败：(missing)? —— fatal: /),
+        error: expect.stringMatching(/^暂存失败：(missing)? —— fatal: (?!.*literal)/),
       });
     }
   });
@@ -110,6 +114,18 @@ describe('commit', () => {
     expect(changesOf(project)).toEqual([]);
   });
 
+  it('ends a merge that was solved in favour of the own side', async () => {
+    const { root, git, write } = makeRepository('a');
+    git('checkout', '-qb', 'side');
+    write('a');
+    git('commit', '-qam', 'side');
+    git('checkout', '-q', 'main');
+    git('merge', '-q', '--no-ff', '--no-commit', 'side');
+    git('checkout', 'HEAD', 'a');
+    expect(await commit(root, { message: 'ours' })).toMatchObject({ ok: true });
+    expect(git('rev-list', '--parents', '-1', 'HEAD').split(' ')).toHaveLength(3);
+  });
+
   it('counts as made though what follows it takes too long', async () => {
     const { root } = makeRepository();
     const git = gitIn(root, { timeoutMs: 500 });
@@ -119,6 +135,52 @@ describe('commit', () => {
     writeHook(root, 'pre-commit', '');
     writeHook(root, 'post-commit', 'sleep 9');
     expect(await makeCommit(git, commitEmpty)).toMatchObject({ ok: true });
+  });
+
+  it('takes no commit of another program for its own', async () => {
+    const { root, git: run } = makeRepository();
+    const git = gitIn(root, { timeoutMs: 30_000 });
+    const commitEmpty = () => git('commit', '--allow-empty', '-m', 'mine');
+    // Another one lands after git has looked where the branch is.
+    writeHook(
+      root,
+      'prepare-commit-msg',
+      'git update-ref HEAD $(git commit-tree -p HEAD -m theirs HEAD^{tree})',
+    );
+    expect(await makeCommit(git, commitEmpty)).toMatchObject({ ok: false });
+    expect(run('log', '-1', '--format=%s')).toBe('theirs\n');
+    // The index can't be replaced any more, but the commit is there.
+    writeHook(root, 'prepare-commit-msg', 'rm .git/index; mkdir -p .git/index/x');
+    expect(await makeCommit(git, commitEmpty)).toMatchObject({ ok: true });
+    expect(run('log', '-1', '--format=%s')).toBe('mine\n');
+  });
+
+  it('names its own commit, whatever happens right after it', async () => {
+    const { root, git, write } = makeRepository('a');
+    write('a');
+    writeHook(
+      root,
+      'post-commit',
+      'rm .git/hooks/post-commit; git checkout -qb theirs; git commit -q --allow-empty -m x',
+    );
+    const made = await commit(root, { message: 'mine' });
+    expect(made).toMatchObject({ hash: git('rev-parse', '--short', 'main').trim(), committed: 2 });
+  });
+
+  it('waits while another git holds the repository, and explains a lock that stays', async () => {
+    const { root, write } = makeRepository();
+    const lock = join(root, '.git', 'index.lock');
+    const clock = createRequire(import.meta.url)('../../../../../dist/app/common/sleep.js');
+    const pause = vi.spyOn(clock, 'sleep').mockResolvedValue(undefined);
+    write('a');
+    writeFileSync(lock, '');
+    expect(await commit(root, { message: 'x' })).toEqual({
+      ok: false,
+      error: expect.stringMatching(/^暂存失败：另一个 Git 正在改.*删掉「.*index\.lock」再试$/),
+    });
+    pause.mockImplementationOnce(async () => rmSync(lock));
+    expect(await commit(root, { message: 'x' })).toMatchObject({ ok: true });
+    pause.mockRestore();
   });
 
   it('names an author where the user has named none', async () => {
@@ -212,6 +274,25 @@ describe('discard', () => {
       true,
       false,
     ]);
+  });
+
+  it('deletes nothing that an ignore list protects, be it the present or the committed one', async () => {
+    const { root, git, write } = makeRepository();
+    const listIn = (text: string) => writeFileSync(join(root, '.gitignore'), text);
+    const left = () => ['.env', 'sub/.env', 'new'].filter(name => existsSync(join(root, name)));
+    listIn('*.log\n');
+    git('add', '-A');
+    git('commit', '-qm', 'list');
+    write('.env', 'sub/.env', 'new');
+    listIn('.env\n');
+    expect(await discardAll(root, { confirm: true })).toMatchObject({ ok: true, discarded: 2 });
+    expect(left()).toEqual(['.env', 'sub/.env']);
+
+    listIn('.env\n');
+    git('commit', '-qam', 'list');
+    rmSync(join(root, '.gitignore'));
+    expect(await discardAll(root, { confirm: true })).toMatchObject({ ok: true });
+    expect(left()).toEqual(['.env', 'sub/.env']);
   });
 
   it('spares the brain in the folder where older versions kept it, and no more of that folder', async () => {
@@ -335,7 +416,7 @@ describe('rollback', () => {
     expect(changesOf(project)).toEqual([]);
 
     writeFileSync(join(root, '.git', 'index.lock'), '');
-    expect(await refusals(hashOf('HEAD'))).toMatch(/^回滚失败：fatal: .*index\.lock/);
+    expect(await refusals(hashOf('HEAD'))).toMatch(/^回滚失败：另一个 Git 正在改.*index\.lock/);
 
     write('new');
     expect(await refusals(hashOf('HEAD'))).toMatch(/^工作区有未提交的改动/);
@@ -366,12 +447,6 @@ describe('what the brain writes all the time', () => {
     ['no repository', makeProject(), () => {}, true],
     ['a repository', makeRepository(), () => {}, true],
     ['a login in the history', makeRepository('.vqr/.mcp-token'), () => {}, false],
-    [
-      'a rule for it',
-      makeRepository(),
-      ({ root }) => writeFileSync(join(root, '.gitignore'), '!.vqr/.mcp-token\n'),
-      false,
-    ],
     ['a link', makeProject(), ({ root }) => symlinkSync('/tmp', join(root, '.vqr')), false],
   ] as [string, ReturnType<typeof makeProject>, (project: { root: string }) => void, boolean][])(
     'may hold the login with %s: %#',
@@ -380,4 +455,13 @@ describe('what the brain writes all the time', () => {
       expect(await mayHoldLogin(project.root)).toBe(allowed);
     },
   );
+
+  it('keeps the login out of a repository that another program makes later', async () => {
+    const { root, git, write } = makeProject();
+    expect(await mayHoldLogin(root)).toBe(true);
+    write('.vqr/.mcp-token', '.vqr/.mcp-token.tmp-1-2-3');
+    git('init', '-q');
+    git('add', '-A');
+    expect(git('ls-files')).toBe('.vqr/.gitignore\n');
+  });
 });
