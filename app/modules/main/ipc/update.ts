@@ -124,8 +124,7 @@ export const isQuitInVain = () => installer === 'refused';
 
 /**
  * Starts the installer, whose hash and publisher the client has checked, and ends the program. The client tells on the
- * next turn that it has started one. Of an installer that can't start it tells by a notice only, and after that it
- * ignores a call: then the program goes on.
+ * next turn that it has started one, and of an installer that can't start by a notice only: then the program goes on.
  */
 async function install(...options: Parameters<AppUpdater['quitAndInstall']>): Promise<void> {
   const client = loadClient();
@@ -145,8 +144,11 @@ async function install(...options: Parameters<AppUpdater['quitAndInstall']>): Pr
   autoUpdater.on('before-quit-for-update', noteStart);
   installer = 'started';
   try {
-    client.quitAndInstall(...options);
-    await nextTurn();
+    // After an installer that couldn't start, the client ignores a call.
+    for (let calls = 0; calls < 2 && !hasStarted && !faults[0]; calls++) {
+      client.quitAndInstall(...options);
+      await nextTurn();
+    }
     if (faults[0] || !hasStarted) throw faults[0] ?? new Error('安装程序没有启动，请再试一次');
   } catch (error) {
     installer = 'none';

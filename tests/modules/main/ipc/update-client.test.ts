@@ -1,6 +1,6 @@
 // Linux only: shell scripts take the place of the installer.
 import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -107,6 +107,16 @@ it('runs on after an installer that was refused, until the user asks for it or a
   await start();
   await vi.waitFor(() => expect([timesAsked(), quit.mock.calls.length]).toEqual([3, 3]));
   vi.mocked(Date.now).mockRestore();
+});
+
+it('installs when the user asks for it again after Windows has refused the installer', async () => {
+  const elevate = readFileSync(join(home, 'elevate.exe'));
+  rmSync(join(home, 'elevate.exe'));
+  await start();
+  expect(log.at(-1)).toContain('ENOENT');
+  writeFileSync(join(home, 'elevate.exe'), elevate, { mode: 0o755 });
+  expect(await request('vqr-quit-install')).toEqual({ ok: true });
+  await vi.waitFor(() => expect(timesAsked()).toBe(1));
 });
 
 it('leaves the old version in place where the new one may not fit', async () => {

@@ -13,6 +13,10 @@ import { attachQuitPaths, isQuitting } from '../../../../app/start-up/quit';
 import { ipcMain } from '../../../../standin/electron/ipc-main';
 import { channels, request } from '../../../channels';
 
+function startInstaller(): void {
+  setImmediate(() => autoUpdater.emit('before-quit-for-update'));
+}
+
 const client = Object.assign(new EventEmitter(), {
   autoDownload: false,
   autoInstallOnAppQuit: false,
@@ -22,9 +26,7 @@ const client = Object.assign(new EventEmitter(), {
     downloadPromise: Promise.reject(new Error('cut off')),
   })),
   downloadUpdate: vi.fn(() => Promise.reject(new Error('nothing to download'))),
-  quitAndInstall: vi.fn(() => {
-    setImmediate(() => autoUpdater.emit('before-quit-for-update'));
-  }),
+  quitAndInstall: vi.fn(startInstaller),
 });
 const send = vi.fn();
 const splashSend = vi.fn();
@@ -122,6 +124,8 @@ it('ends at once for an installer, whoever asked for it, and goes on when there 
   expect(await request('quit-and-install')).toEqual({ success: false, error: 'no installer' });
 
   // After one that couldn't start, it ignores a call.
+  client.quitAndInstall.mockImplementationOnce(() => {}).mockImplementationOnce(startInstaller);
+  expect(await request('vqr-quit-install')).toEqual({ ok: true });
   client.quitAndInstall.mockImplementation(() => {});
   expect(await request('vqr-quit-install')).toEqual({ error: expect.stringContaining('再试一次') });
   expect(isQuitting()).toBe(false);
