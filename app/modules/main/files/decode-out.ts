@@ -25,7 +25,7 @@ const fromUtf8 = (bytes: Buffer): string | undefined =>
 export function decodeOut(data: string | Buffer | null | undefined): string {
   if (!data?.length) return '';
   if (typeof data === 'string') return data;
-  return fromUtf8(data) ?? fromMixed(data);
+  return fromUtf8(data) ?? fromMixed(linesOf(data));
 }
 
 /** Some Chinese words in GBK are valid UTF-8, too: they give letters of two bytes each, and nothing that takes more. */
@@ -40,13 +40,13 @@ function* linesOf(bytes: Buffer): Generator<Buffer> {
 }
 
 /** Several programs may have written, each in its own encoding. */
-function fromMixed(bytes: Buffer): string {
-  const lines: string[] = [];
-  for (const line of linesOf(bytes)) {
-    const text = fromUtf8(line);
-    lines.push(text === undefined || isLikelyGbk(text) ? fromGbk(line) : text);
+function fromMixed(parts: Iterable<Buffer>): string {
+  const texts: string[] = [];
+  for (const part of parts) {
+    const text = fromUtf8(part);
+    texts.push(text === undefined || isLikelyGbk(text) ? fromGbk(part) : text);
   }
-  return lines.join('');
+  return texts.join('');
 }
 
 /** The encoding that a file's first bytes declare, and where its text begins. */
@@ -60,13 +60,40 @@ const decodeAs = (bytes: Buffer, encoding: Encoding): string =>
 
 /** A character of UTF-8 with a byte that no everyday character of GBK has. */
 const CHINESE_IN_UTF8 = /[\xe0-\xef](?:[\x80-\xa0][\x80-\xbf]|[\x80-\xbf][\x80-\xa0])/;
-const holdsUtf8 = (line: Buffer) => CHINESE_IN_UTF8.test(line.toString('latin1'));
+const holdsUtf8 = (bytes: Buffer) => CHINESE_IN_UTF8.test(bytes.toString('latin1'));
 
-/** Whether one of the lines is surely UTF-8: a file of which others are not has been written in both encodings. */
+/** Few words in GBK are valid UTF-8, and fewer of them come out as Chinese. */
+const isSurelyUtf8 = (line: Buffer) =>
+  isUtf8(line) &&
+  (holdsUtf8(line) || (/[\u0800-\uffff]/.test(line.toString()) && fromGbk(line).includes('\ufffd')));
+
+/** A file of which one line is surely UTF-8, and others are not, has been written in both encodings. */
 export function hasUtf8Line(bytes: Buffer): boolean {
   if (isAscii(bytes)) return false;
-  for (const line of linesOf(bytes)) if (isUtf8(line) && holdsUtf8(line)) return true;
+  for (const line of linesOf(bytes)) if (isSurelyUtf8(line)) return true;
   return false;
+}
+
+/** The lines of a file in both encodings. What was added behind a line without an end is a part of its own. */
+function* partsOf(bytes: Buffer): Generator<Buffer> {
+  for (const line of linesOf(bytes)) {
+    const begun = isUtf8(line) ? line : line.subarray(0, utf8Length(line));
+    const end = holdsUtf8(begun) ? begun.length : 0;
+    if (end > 0) yield line.subarray(0, end);
+    if (end < line.length) yield line.subarray(end);
+  }
+}
+
+/** How far the bytes are UTF-8. */
+function utf8Length(bytes: Buffer): number {
+  const wholeUntil = (end: number) => end - openUtf8Length(bytes.subarray(0, end));
+  let [valid, invalid] = [0, bytes.length + 1];
+  while (invalid - valid > 1) {
+    const middle = (valid + invalid) >> 1;
+    if (isUtf8(bytes.subarray(0, wholeUntil(middle)))) valid = middle;
+    else invalid = middle;
+  }
+  return wholeUntil(valid);
 }
 
 interface Stored {
@@ -86,7 +113,7 @@ function howStored(bytes: Buffer): Stored {
 }
 
 export const decodeStored = (bytes: Buffer, { encoding, isMixed }: Omit<Stored, 'start'>) =>
-  isMixed ? fromMixed(bytes) : decodeAs(bytes, encoding);
+  isMixed ? fromMixed(partsOf(bytes)) : decodeAs(bytes, encoding);
 
 /** The text of a user's file, without its byte-order mark, and the encoding that it was found in. */
 export function sniffDecode(bytes: Buffer | null | undefined): SniffedText {
@@ -152,7 +179,7 @@ export function createOutputDecoder() {
     const end =
       fromUtf8(holdBack(open, openUtf8Length(open), false)) ??
       fromGbk(holdBack(open, openGbkLength(open), true));
-    return fromMixed(bytes.subarray(0, lastLine)) + end;
+    return fromMixed(linesOf(bytes.subarray(0, lastLine))) + end;
   };
 
   /** What was still waiting when the output ended. */

@@ -65,7 +65,7 @@ export default defineTool({
     const { text, encoding, isMarked } = toUtf8(readFileSync(abs));
     if (!text) {
       return fail(
-        '这个文件不是 UTF-8、GBK 或 UTF-16LE 文本（可能是二进制文件或其他编码），改写会损坏其余内容，文件未改动。',
+        '这个文件不是 UTF-8、GBK 或 UTF-16LE 文本（可能是二进制文件、其他编码，或同一行里混有两种编码），改写会损坏其余内容，文件未改动。',
       );
     }
     const { places, length, replacement } = find(oldText, newText, text);

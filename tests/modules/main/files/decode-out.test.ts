@@ -34,6 +34,7 @@ it.each([
   ['plain UTF-8', 'E4 B8 AD', '中', 'utf-8'],
   ['GBK', 'D6 D0 CE C4', '中文', 'gbk'],
   ['UTF-8 with a line of GBK', 'E4 B8 AD E6 96 87 0A D6 D0 CE C4', '中文\n中文', 'gbk'],
+  ['GBK behind UTF-8 in one line', 'E4 B8 AD 0A E6 96 87 D6 D0 CE C4', '中\n文中文', 'gbk'],
   ['GBK with a line that UTF-8 allows', 'D2 BB 0A D6 D0 CE C4', '一\n中文', 'gbk'],
 ])('sniffDecode reads %s', (_name, hex, text, encoding) => {
   expect(sniffDecode(bytes(hex))).toEqual({ text, encoding });
