@@ -225,6 +225,9 @@ function reasonOf(action: string, from: string, to: string, error: NodeJS.ErrnoE
   if (error.code === 'EXDEV') {
     return `「${to}」在另一个盘上，不能直接${action}——请先用 copy 复制过去，再用 delete 删掉原来的`;
   }
+  if (error.syscall === 'mkdir' && error.code === 'EEXIST') {
+    return `「${error.path}」是文件，不是目录，里面放不了东西——请换个目标再${action}`;
+  }
   if (error.code !== 'ENOENT') return `${action}失败: ${messageOf(error)}`;
   return existsSync(from)
     ? `目标「${to}」到不了（盘符或网络位置不存在，或没有连上）——请先确认目标路径再${action}`

@@ -540,11 +540,13 @@ describe('copy, move and delete', () => {
     ['copy', { from: 'none', to: 'x' }, /「.*none」不存在——先 ls 确认真实路径再复制/],
     ['copy', { from: '.', to: 'x' }, /^复制失败: /],
     ['copy', { from: '/dev/zero', to: 'x' }, /^复制失败: .*不是文件，而是管道或设备/],
+    ['copy', { from: 'file', to: 'file/' }, /「.*file」是文件，不是目录/],
     ['move', { from: '.', to: 'x/y' }, /「.*x.y」就在「.*」里面，目录不能移进它自己/],
     ['move', { from: 'none', to: 'x' }, /「.*none」不存在——先 ls 确认真实路径再移动/],
     ['delete', { path: 'none' }, /「.*none」不存在（可能已删过或路径写错）——先 ls 确认真实路径再删/],
     ['delete', { path: ' ', recursive: true }, /「」不存在/],
   ])('%s words its failure for %j', async (tool, params, message) => {
+    put('file');
     const { result } = await run(tool, params, {}, 'allow');
     expect(result.error?.message).toMatch(message);
     expect(existsSync(workspace)).toBe(true);
