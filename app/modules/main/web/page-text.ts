@@ -85,7 +85,9 @@ function withRowsAsLines(page: string): string {
 
 function rowAsLine(row: string): string {
   const [start, ...cells] = row.split(/<t[dh](?=[\s/>])/i);
-  if (cells.some(hasParagraphs)) return row;
+  // Forums put whole posts into a cell of its own.
+  const isPost = cells.length === 1 && row.search(BREAKS_LINE) >= 0;
+  if (isPost || cells.some(hasParagraphs)) return row;
   // Their tags become those of plain text, which break no line.
   const inLine = (cell: string) => `<i${cell.replace(/\s+/g, ' ').replace(BREAKS_LINE, ' <$1i')}`;
   return start + cells.map(inLine).join(CELL_END);

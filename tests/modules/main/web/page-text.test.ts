@@ -40,10 +40,11 @@ it('makes one line of each row of a table, however its source is written', () =>
     <table><tr><td><ul><li>Home</li><li>News</li></ul></td><td><table><tr><td>a</td>
       <td>b</td></tr></table></td></tr>
     <tr><td><p>One.</p><p>Two.</p></td></tr>
+    <tr><td>A post<br>of two lines</td></tr>
     <tr><td><pre>if a:
       b</pre></td></tr></table>`;
   expect(read(page).text).toBe(
-    '\tPrice\nTea\t3 € a cup\nMilk\t\tcold\n\nHome\nNews\n\na\tb\n\nOne.\n\nTwo.\n\nif a:\nb',
+    '\tPrice\nTea\t3 € a cup\nMilk\t\tcold\n\nHome\nNews\n\na\tb\n\nOne.\n\nTwo.\n\nA post\nof two lines\nif a:\nb',
   );
 });
 
