@@ -61,8 +61,8 @@ async function startCloud() {
  * output of a server that the agent has started, which goes on: that alone gets its script in the command line.
  */
 async function waitForCopy(electron) {
-  const script = `[bool](Get-CimInstance Win32_Process -Filter "Name = 'electron.exe'" | Where-Object {
-    $_.ExecutablePath -eq '${electron.replaceAll("'", "''")}' -and $_.CommandLine -notlike '* -e *' })`;
+  const isCopy = `$_.ExecutablePath -eq '${electron.replaceAll("'", "''")}' -and $_.CommandLine -notlike '* -e *'`;
+  const script = `@(Get-CimInstance Win32_Process | Where-Object { ${isCopy} }).Count -gt 0`;
   const isRunning = () =>
     spawnSync('powershell', ['-NoProfile', '-Command', script], { encoding: 'utf8' }).stdout.trim() ===
     'True';
