@@ -1,6 +1,6 @@
 // What PowerShell's own commands take: the names of their parameters, and what each one is for.
 import type { Given } from './call';
-import { known, union, type Value } from './value';
+import { type Fields, known, union, type Value } from './value';
 
 /** What the value of a parameter names: places that change, another folder, a variable, code that runs. */
 export type Role = 'deletes' | 'writes' | 'variable' | 'runs';
@@ -19,9 +19,9 @@ export interface Cmdlet {
   parameters: ParameterRule[];
 }
 
-/** What every command takes, with the short names. */
+/** What every command takes beside its own parameters, with the short names. */
 const COMMON =
-  '- erroraction ea warningaction wa informationaction infa progressaction errorvariable:variable ev:variable warningvariable:variable wv:variable informationvariable iv outvariable:variable ov:variable outbuffer ob pipelinevariable:variable pv:variable ? verbose vb debug db whatif wi confirm cf passthru force';
+  '- erroraction ea warningaction wa informationaction infa progressaction errorvariable:variable ev:variable warningvariable:variable wv:variable informationvariable iv outvariable:variable ov:variable outbuffer ob pipelinevariable:variable pv:variable ? verbose vb debug db whatif wi confirm cf';
 const ITEMS = 'filter include exclude credential encoding stream';
 const WRITES = `- literalpath:writes pspath:writes lp:writes ${ITEMS}`;
 const READS = `- literalpath pspath lp ${ITEMS}`;
@@ -31,6 +31,7 @@ const DOWNLOADS =
 /** In order first those that have a place of their own, behind `-` those that go by name alone, behind `?` switches. */
 const ROWS: Record<string, string> = {
   'remove-item ri rm del erase rd rmdir': `path:deletes - literalpath:deletes pspath:deletes lp:deletes ${ITEMS} ? recurse`,
+  'set-item si': 'path value - literalpath pspath lp filter include exclude credential',
   'clear-content clc': `path:writes ${WRITES}`,
   'set-content sc add-content ac': `path:writes value ${WRITES} ? nonewline asbytestream`,
   'out-file': `filepath:writes encoding ${WRITES} path:writes inputobject width ? append noclobber nonewline`,
@@ -87,6 +88,8 @@ const ROWS: Record<string, string> = {
 };
 
 const commonRules = rulesOf(COMMON).parameters;
+/** Many commands have these among their own. */
+const usualRules = rulesOf('? passthru force').parameters;
 
 function rulesOf(row: string): Pick<Cmdlet, 'positions' | 'parameters'> {
   const positions: ParameterRule[] = [];
@@ -109,7 +112,7 @@ const CMDLETS = new Map(
   Object.entries(ROWS).flatMap(([names, row]) => {
     const { positions, parameters } = rulesOf(row);
     const all = names.split(' ');
-    const cmdlet: Cmdlet = { name: all[0]!, positions, parameters: [...parameters, ...commonRules] };
+    const cmdlet: Cmdlet = { name: all[0]!, positions, parameters: [...parameters, ...usualRules] };
     return all.map(name => [name, cmdlet] as const);
   }),
 );
@@ -123,16 +126,24 @@ export interface Bound {
   roles: Record<Role, Value[]>;
 }
 
-/** Parameters may be shortened as long as no other begins so. */
+/** Parameters may be shortened as long as no other of the command's own begins so; these go before the common ones. */
 function ruleFor({ parameters }: Cmdlet, written: string): ParameterRule | undefined {
   const name = written.toLowerCase();
-  const exact = parameters.find(rule => rule.name === name);
-  const [first, ...others] = exact ? [exact] : parameters.filter(rule => rule.name.startsWith(name));
-  return others.length === 0 ? first : undefined;
+  const exact = [...parameters, ...commonRules].find(rule => rule.name === name);
+  if (exact) return exact;
+  const beginsSo = (rule: ParameterRule) => rule.name.startsWith(name);
+  const own = parameters.filter(beginsSo);
+  const meant = own.length > 0 ? own : commonRules.filter(beginsSo);
+  // Several may be names of the same one; otherwise PowerShell refuses the command.
+  return meant.length === 1 ? meant[0] : meant.find(({ role }) => role);
 }
 
-/** Hands the arguments to the parameters as PowerShell does. */
-export function bind(cmdlet: Cmdlet, args: readonly Given[]): Bound {
+/** Whether a pattern of `$PSDefaultParameterValues` means the name. */
+const isLike = (name: string, pattern: string) =>
+  new RegExp(`^${pattern.replace(/[^\w*-]/g, '!').replace(/\*+/g, '.*')}$`).test(name);
+
+/** Hands the arguments to the parameters as PowerShell does. The defaults are for those that get none. */
+export function bind(cmdlet: Cmdlet, args: readonly Given[], defaults?: Fields): Bound {
   const roles: Bound['roles'] = { deletes: [], writes: [], variable: [], runs: [] };
   const received = new Map<string, Value[]>();
   const give = ({ name, role }: ParameterRule, value: Value) => {
@@ -161,5 +172,11 @@ export function bind(cmdlet: Cmdlet, args: readonly Given[]): Bound {
     const rule = free[at] ?? last;
     if (rule) give(rule, value);
   });
+  for (const [key, value] of defaults ?? []) {
+    const [command = '', parameter = ''] = key.split(':');
+    if (cmdletOf(command) !== cmdlet && !isLike(cmdlet.name, command)) continue;
+    const rule = cmdlet.parameters.find(({ name }) => !received.has(name) && isLike(name, parameter));
+    if (rule) give(rule, value);
+  }
   return { values: new Map([...received].map(([name, values]) => [name, union(values)])), roles };
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { wordsOf } from './call';
 import { note, noteDeletion, noteWriting } from './changes';
 import { nameIn, pathOf } from './evaluate';
-import { followBlock, followForEach } from './follow-inner';
+import { followBlock, followForEach, followInner, followStart } from './follow-inner';
 import { joinedLine } from './programs';
 import { readPowerShell } from './read-powershell';
 import { innerScope, type Scope, setVariable } from './scope';
@@ -62,6 +62,23 @@ const PATHS: Record<string, (given: readonly Value[]) => Value> = {
   'io.path::getextension': ([path = UNKNOWN]) => nameIn(path, 'ext'),
 };
 
+const START_INFO = 'diagnostics.processstartinfo::new';
+
+const tableOf = (entries: Record<string, Value | undefined>): Value => ({
+  ...UNKNOWN,
+  fields: new Map(Object.entries(entries).flatMap(([name, value]) => (value ? [[name, value]] : []))),
+});
+
+/** `[Diagnostics.Process]::Start('cmd', '/c …')`, or with both in a table. */
+function startedBy(name: string, given: readonly Value[], of?: Value) {
+  const isStatic = name === 'diagnostics.process::start';
+  if (!isStatic && name !== '.start') return undefined;
+  const info = (isStatic ? given[0] : of?.fields?.get('startinfo'))?.fields;
+  const program = info ? info.get('filename') : isStatic && given[0];
+  if (!program) return undefined;
+  return { program, args: info ? info.get('arguments') : given[1], folder: info?.get('workingdirectory') };
+}
+
 export function followMethod(written: string, given: readonly Value[], scope: Scope, of?: Value): Value {
   const name = written.toLowerCase().replace(/^system\./, '');
   if (scope.functions[name]) {
@@ -71,6 +88,8 @@ export function followMethod(written: string, given: readonly Value[], scope: Sc
   }
   if (NEW_LIST.test(name)) return union([NOTHING, ...given]);
   if (name.startsWith('math::')) return NUMBER;
+  if (name === START_INFO) return tableOf({ filename: given[0], arguments: given[1] });
+  if (name === 'diagnostics.process::new') return tableOf({ startinfo: tableOf({}) });
   if (name === 'scriptblock::create') {
     return { ...UNKNOWN, block: readPowerShell(joinedLine(wordsOf(given[0]))) };
   }
@@ -79,6 +98,12 @@ export function followMethod(written: string, given: readonly Value[], scope: Sc
     return followBlock(of.block, values, scope);
   }
   for (const value of given) if (value.block) followForEach(value, scope, of);
+  const started = startedBy(name, given, of);
+  if (started) return followStart(started.program, started.args, started.folder, scope);
+  // Its other form takes a block.
+  if (name === '.invokescript' && !given.some(({ block }) => block)) {
+    return followInner({ line: joinedLine(wordsOf(given[0])) }, scope);
+  }
   // Of a file that a command has found.
   if (of?.isKnown && name === '.delete') noteDeletion([of], 'delete', scope);
   if (of?.isKnown && /^\.(?:moveto|copyto)$/.test(name)) noteWriting(given.slice(0, 1), scope);

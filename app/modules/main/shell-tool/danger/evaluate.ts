@@ -3,6 +3,7 @@ import { win32 } from 'node:path';
 import { innerScope, type Scope, setVariable, valueOfVariable } from './scope';
 import type { Expression } from './syntax-tree';
 import {
+  addField,
   contained,
   type Fields,
   known,
@@ -165,6 +166,11 @@ function memberOf(
   if (values && scope.functions[method]) return scope.line.followMethod(method, values, scope, owner);
   if (values && ADDS.test(member) && of.kind === 'variable' && !owner.fields) {
     setVariable(scope, of.name ?? '', union([owner, ...values]));
+    return NOTHING;
+  }
+  const [key, added] = values ?? [];
+  if (key && added && owner.fields && /^Add$/i.test(member)) {
+    addField(owner.fields, textOf(key), added);
     return NOTHING;
   }
   const field = owner.fields?.get(member.toLowerCase());

@@ -1,13 +1,13 @@
 // Follows what a command is given: blocks, lines for other shells, other programs.
 
-import { type Given, nameOf, valueOfWord } from './call';
+import { type Given, nameOf, valueOfWord, wordsOf } from './call';
 import { judgeCode } from './changes';
 import { evaluate } from './evaluate';
 import { goTo } from './go-to';
 import type { Inner } from './programs';
 import { deeper, innerScope, joinWays, type Scope, setVariable, shellScope } from './scope';
 import type { Block } from './syntax-tree';
-import { eachOf, known, NOTHING, UNKNOWN, union, unknown, type Value } from './value';
+import { eachOf, known, NOTHING, textOf, UNKNOWN, union, unknown, type Value } from './value';
 
 /** A table names its parameters, a list has one value for each. */
 export function splat(value: Value): Given[] {
@@ -59,6 +59,18 @@ export function followForEach(
   delete own.variables['_'];
   joinWays(scope, [own], false);
   return output;
+}
+
+/** cmd finds a program as `Start-Process` does, and reads its arguments like it. */
+export function followStart(
+  program: Value,
+  args: Value | undefined,
+  folder: Value | undefined,
+  scope: Scope,
+) {
+  const words = args ? wordsOf(args) : [];
+  const line = [`"${textOf(program)}"`, ...words.map(({ text }) => text)].join(' ');
+  return followInner({ line, shell: 'cmd', folder: folder && wordsOf(folder)[0] }, scope);
 }
 
 export function followInner({ line, shell, words, folder, code }: Inner, scope: Scope): Value {

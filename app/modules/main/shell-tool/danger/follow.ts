@@ -9,10 +9,19 @@ import { callOf, followCall } from './follow-call';
 import { followBlock } from './follow-inner';
 import { readPowerShell } from './read-powershell';
 import { readWords } from './read-words';
-import { type Actions, charge, innerScope, joinWays, noActions, type Scope, setVariable } from './scope';
+import {
+  type Actions,
+  charge,
+  firstVariables,
+  innerScope,
+  joinWays,
+  noActions,
+  type Scope,
+  setVariable,
+} from './scope';
 import type { Command, Expression, Shell, Statement } from './syntax-tree';
 import { resolvePath } from './target';
-import { eachOf, known, NOTHING, shallow, textOf, union, unknown, type Value } from './value';
+import { addField, eachOf, known, NOTHING, textOf, union, unknown, type Value } from './value';
 
 /** Whether there is such a folder; nothing for a place that can't be looked at. */
 export type FolderTest = (path: string) => boolean | undefined;
@@ -41,7 +50,7 @@ export function readActions(line: string, shell: Shell, folder?: string, isFolde
   followLine(line, {
     shell,
     folders: folder ? [resolvePath(shell, '', folder)] : undefined,
-    variables: Object.create(null),
+    variables: firstVariables(),
     functions: Object.create(null),
     left: [],
     depth: 0,
@@ -167,7 +176,7 @@ function followAssignment({ to, operator, from }: Statement_<'assignment'>, scop
   return value;
 }
 
-/** `$table.Name = …`, `$list[0] = …`: what stood there before may still count elsewhere. */
+/** `$table.Name = …`, `$list[0] = …` */
 function changePart(
   target: Extract<Expression, { kind: 'member' | 'index' }>,
   value: Value,
@@ -175,10 +184,8 @@ function changePart(
 ): void {
   const { of } = target;
   const owner = evaluate(of, scope);
-  const name = textOf(
-    target.kind === 'member' ? evaluate(target.name, scope) : follow(target.at, scope),
-  ).toLowerCase();
-  if (owner.fields) owner.fields.set(name, union([owner.fields.get(name) ?? NOTHING, shallow(value)]));
+  const name = textOf(target.kind === 'member' ? evaluate(target.name, scope) : follow(target.at, scope));
+  if (owner.fields) addField(owner.fields, name, value);
   else if (target.kind === 'index' && of.kind === 'variable')
     setVariable(scope, of.name ?? '', union([owner, value]));
 }

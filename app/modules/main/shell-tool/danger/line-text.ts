@@ -43,7 +43,7 @@ function readingsOf(command: string): string[] {
 const begins = (aliases: string) => String.raw`(?:^|[;&|({\n])[^\S\n]*(?:${aliases})\s`;
 
 const _WRITE_OP_RE = new RegExp(
-  String.raw`\b(?:copy|move|del|erase|rmdir|rd|ren|rename|mkdir|md|attrib|icacls|takeown|set-content|add-content|out-file|new-item|remove-item|rm|mv|cp|chmod|chown|tee)\b|>|-RedirectStandard(?:Output|Error)|${begins('ri|ni|ac|cpi|mi|rni')}`,
+  String.raw`\b(?:copy|move|del|erase|rmdir|rd|ren|rename|mkdir|md|attrib|icacls|takeown|set-content|add-content|out-file|new-item|remove-item|rm|mv|cp|chmod|chown|tee)\b|>(?!&\d)|-RedirectStandard(?:Output|Error)|${begins('ri|ni|ac|cpi|mi|rni')}`,
   'i',
 );
 

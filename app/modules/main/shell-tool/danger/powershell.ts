@@ -5,11 +5,11 @@ import { note, noteDeletion, noteFolders, noteWriting } from './changes';
 import { type Bound, bind, cmdletOf } from './cmdlets';
 import { followMethod } from './dotnet';
 import { nameIn, pathOf } from './evaluate';
-import { followForEach, followInner, splat } from './follow-inner';
+import { followForEach, followInner, followStart, splat } from './follow-inner';
 import { goTo } from './go-to';
 import { joinedLine, lineOfInput } from './programs';
-import { type Scope, setVariable } from './scope';
-import { targetsOf, unsure } from './target';
+import { charge, defaultsIn, type Scope, setVariable } from './scope';
+import { PASSING, targetsOf, unsure } from './target';
 import {
   eachOf,
   known,
@@ -28,9 +28,13 @@ const TAKES_PIPED = /^(?:remove-item|move-item|rename-item|clear-content)$/;
 
 export function followCmdlet(call: Call, scope: Scope): Value {
   const cmdlet = cmdletOf(call.name)!;
-  const bound = bind(cmdlet, call.given);
+  const defaults = defaultsIn(scope);
+  for (const name of defaults?.keys() ?? []) charge(name.length, scope);
+  const bound = bind(cmdlet, call.given, defaults);
   const { values, roles } = bound;
-  note(call, scope);
+  // A program that is only started is no place that the line names.
+  const program = cmdlet.name === 'start-process' ? textOf(programIn(values) ?? NOTHING) : '';
+  note({ name: call.name, words: call.words.filter(({ text }) => !program || text !== program) }, scope);
   if (!/-location$/.test(cmdlet.name)) noteFolders(call, scope);
   const placeOf = (value: Value) => (value.block ? followForEach(value, scope, call.piped) : value);
   const isTried = (values.get('whatif')?.texts[0] ?? '') !== '';
@@ -57,6 +61,20 @@ type OwnWork = (given: Bound & { call: Call; scope: Scope }) => Value | undefine
 const HERE = known('.');
 
 const pathIn = (values: Bound['values']) => values.get('path') ?? values.get('literalpath');
+
+const programIn = (values: Bound['values']) => values.get('filepath') ?? values.get('path');
+
+/** `Set-Item alias:x Remove-Item` does what `$alias:x = 'Remove-Item'` does. */
+function setByDrive(place: Value | undefined, value: Value | undefined, scope: Scope): void {
+  for (const text of place?.texts ?? []) {
+    if (PASSING.test(text)) setVariable(scope, text.replace(/:\\/, ':'), value ?? UNKNOWN);
+  }
+}
+
+const setsByDrive: OwnWork = ({ values, call, scope }) => {
+  setByDrive(pathIn(values), values.get('value') ?? call.piped, scope);
+  return undefined;
+};
 
 const passes: OwnWork = ({ call }) => call.piped && eachOf(call.piped);
 const goesTo: OwnWork = ({ values, scope }) => {
@@ -86,17 +104,18 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
     const name = values.get('name');
     const path = values.get('path') ?? (name ? HERE : UNKNOWN);
     const place = name ? pathOf([path, name], textOf(name)) : path;
+    setByDrive(place, values.get('value'), scope);
     noteWriting([place], scope, values.get('value')?.texts.join('\n'));
     return placesOf(place, scope);
   },
+  'set-item': setsByDrive,
+  'set-content': setsByDrive,
   'new-temporaryfile': () => NOTHING,
   'start-process'({ values, scope }) {
-    const program = values.get('filepath') ?? values.get('path');
+    const program = programIn(values);
     if (!program) return undefined;
-    const words = wordsOf(values.get('argumentlist') ?? values.get('args') ?? NOTHING);
-    const line = [`"${program.texts[0]}"`, ...words.map(({ text }) => text)].join(' ');
-    const [folder] = wordsOf(values.get('workingdirectory') ?? NOTHING);
-    return followInner({ line, shell: 'cmd', folder }, scope);
+    const args = values.get('argumentlist') ?? values.get('args');
+    return followStart(program, args, values.get('workingdirectory'), scope);
   },
   'invoke-expression'({ values, call, scope }) {
     const command = values.get('command');
@@ -142,7 +161,8 @@ const OWN_WORK: Record<string, OwnWork | undefined> = {
   },
   'new-object'({ values, scope }) {
     const given = values.get('argumentlist');
-    return followMethod(`${textOf(values.get('typename') ?? NOTHING)}::new`, given ? [given] : [], scope);
+    const type = textOf(values.get('typename') ?? NOTHING);
+    return followMethod(`${type}::new`, given?.items ?? (given ? [given] : []), scope);
   },
   'group-object': passes,
   'get-filehash': given => OWN_WORK['get-item']?.(given),

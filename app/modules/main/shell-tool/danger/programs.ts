@@ -280,7 +280,7 @@ const STARTERS = byProgram<Starter>({
     folder: /^-C$/,
   },
   start: { hasSlashes: true, values: /^\/d$/i, folder: /^\/d$/i },
-  wsl: { values: /^(?:-u|--user|-d|--distribution|--cd|--shell-type)$/ },
+  wsl: { values: /^(?:-u|--user|-d|--distribution|--cd|--shell-type)$/, folder: /^--cd$/ },
   'npx bunx uvx pipx': { values: /^(?:-p|--package|--from|--with)$/ },
   'npm pnpm yarn': { behind: /^(?:exec|x|dlx)$/, values: /^(?:-p|--package|-w)$/ },
   'uv poetry pipenv pdm rye hatch': {
@@ -322,7 +322,10 @@ function startedBy({ name, words, piped }: Call): Inner | undefined {
   // The container stands before its command.
   if (name === 'docker') return { line: joinedLine(words.slice(at + 1)), shell: 'sh' };
   const taken = name === 'xargs' ? wordsOf(piped) : [];
-  const [folder] = starter.folder ? valuesOf(words.slice(0, at), starter.folder) : [];
+  const [place] = starter.folder ? valuesOf(words.slice(0, at), starter.folder) : [];
+  // Linux has folders of its own.
+  const isForeign = name === 'wsl' && place?.text.startsWith('/');
+  const folder = place && { ...place, isKnown: place.isKnown && !isForeign };
   return words[at] ? { words: [...words.slice(at), ...taken], folder } : undefined;
 }
 

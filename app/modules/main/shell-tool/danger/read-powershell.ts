@@ -361,7 +361,8 @@ function readRedirection(reader: Reader, { writes }: Command): boolean {
 
 /** From here on the line stands as it is, up to a pipe. */
 const VERBATIM = /--%([^\n|]*)/y;
-const NAMED = /-([a-z_?][^\s{}();,|&.[:'"\u2018-\u201e]*)(?!['"\u2018-\u201e])(:\s*)?/iy;
+/** Typographic dashes count as plain ones. */
+const NAMED = /[-\u2013-\u2015]([\p{L}_?][^\s{}();,|&.[:'"\u2018-\u201e]*)(?!['"\u2018-\u201e])(:\s*)?/uy;
 
 function readArgument(reader: Reader): Argument {
   const start = reader.at;
@@ -564,7 +565,7 @@ function readEntries(reader: Reader): [Expression, Statement[]][] {
   for (;;) {
     take(reader, BETWEEN_STATEMENTS);
     if (ends(reader, '}')) return entries;
-    const word = take(reader, /[\w-]+/y)?.[0];
+    const word = take(reader, /[\p{L}\p{N}_-]+/uy)?.[0];
     const key: Expression = word ? { kind: 'text', text: word, written: word } : readExpression(reader);
     expect(reader, ASSIGNS);
     entries.push([key, readInner(reader, () => readStatement(reader))]);

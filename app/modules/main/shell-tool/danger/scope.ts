@@ -2,7 +2,7 @@
 import { homedir } from 'node:os';
 import type { Call } from './call';
 import { type Block, type Shell, type Statement, UnreadableLine } from './syntax-tree';
-import { known, limited, MOST_TEXTS, union, unknown, type Value } from './value';
+import { known, limited, MOST_TEXTS, textOf, union, unknown, type Value } from './value';
 
 /** A place on the disk that the line changes. */
 export interface Target {
@@ -82,7 +82,19 @@ export interface Scope {
 const key = (variable: string) =>
   variable.toLowerCase().replace(/^(?:global|local|private|script|using|variable):/, '');
 
-export function setVariable({ variables }: Scope, name: string, value: Value): void {
+/** `$alias:x = 'Remove-Item'` and `$function:x = { … }` make a command. */
+const COMMAND = /^(alias|function):(.+)$/i;
+
+export function setVariable(scope: Scope, name: string, value: Value): void {
+  const { variables, functions } = scope;
+  const [, drive = '', command = ''] = COMMAND.exec(name) ?? [];
+  if (command) {
+    const isAlias = /^a/i.test(drive);
+    functions[command.toLowerCase()] = {
+      ...(isAlias ? { alias: textOf(value) } : { block: value.block }),
+      scope,
+    };
+  }
   const own = limited(value, `$${name}`);
   variables[key(name)] = own;
   if (!/^(?:global|script):/i.test(name)) return;
@@ -131,11 +143,21 @@ export const deeper = (scope: Scope): Scope => {
   return { ...scope, depth: scope.depth + 1 };
 };
 
+/** As each PowerShell has them when it starts. */
+export const firstVariables = (): Scope['variables'] =>
+  Object.assign(Object.create(null), {
+    [DEFAULTS]: { ...unknown('$PSDefaultParameterValues'), fields: new Map() },
+  });
+
+/** Values for parameters that a command isn't given, by `Command:Parameter`. */
+const DEFAULTS = 'psdefaultparametervalues';
+export const defaultsIn = ({ variables }: Scope) => variables[DEFAULTS]?.fields;
+
 /** Of another shell, which knows nothing of this one's variables. */
 export const shellScope = (scope: Scope, shell: Shell): Scope => ({
   ...deeper(scope),
   shell,
-  variables: Object.create(null),
+  variables: firstVariables(),
   functions: Object.create(null),
   left: [],
 });

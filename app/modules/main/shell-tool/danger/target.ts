@@ -6,7 +6,7 @@ import type { Value } from './value';
 
 const NOTHING = /^(?:nul:?|\/dev\/(?:null|std(?:out|err)|tty|fd\/\d+)|)$/i;
 /** Drives of PowerShell that are no places on a disk: the first ones end with their process. */
-const PASSING = /^(?:alias|env|function|variable):/i;
+export const PASSING = /^(?:alias|env|function|variable):/i;
 const OTHER_DRIVE = /^(?:[\w.\\]*::|\w{2,}:)/;
 
 /** Nobody can tell which place is meant. */

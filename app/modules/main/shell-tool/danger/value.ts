@@ -61,10 +61,16 @@ const partsOf = ({ items = [], fields }: Value) => [...items, ...(fields?.values
 const flat = ({ items, fields, ...whole }: Value): Value => whole;
 
 /** As it lies in a table that may lie in itself. */
-export const shallow = (value: Value): Value => ({
+const shallow = (value: Value): Value => ({
   ...flat(value),
   fields: value.fields && new Map([...value.fields].map(([name, part]) => [name, flat(part)])),
 });
+
+/** What stood there before may still count elsewhere. */
+export function addField(fields: Fields, written: string, value: Value): void {
+  const name = written.toLowerCase();
+  fields.set(name, union([fields.get(name) ?? NOTHING, shallow(value)]));
+}
 
 const MOST_PARTS = 1000;
 

@@ -207,10 +207,12 @@ it('lets a line fail by itself whose folder no disk can have', () => {
   expect(_checkDangerous(`cd ${'a'.repeat(300)}`, undefined, 'D:\\ws')).toEqual({});
 });
 
+const DEFAULT = "$PSDefaultParameterValues['*e*e*e:a']=1;gci;";
+
 it('judges the longest line that Windows takes quickly', () => {
   const pieces = ['\n', ' ', 'rm ', 'rm -r ', '-r ', 'net user ', 'powershell -e ', '"" ', 'C:\\a\\..\\'];
   const nested = ['{', '$(', '${', '<#', "'", '`', 'sudo ', 'cmd /c ', 'iex "$a";', '$a="$a$a";', '<<a\n'];
-  const many = ['cd a;', 'a|rm|', 'rm ..;', '{$b=1}', '$(pwd)', 'Set-MpPreference ', 'if exist '];
+  const many = ['cd a;', 'a|rm|', 'rm ..;', '{$b=1}', '$(pwd)', 'Set-MpPreference ', 'if exist ', DEFAULT];
   for (const piece of [...pieces, ...nested, ...many]) {
     for (const shell of ['powershell', 'cmd', 'sh'] as const) {
       const line = `$a='iex "$a";';${piece.repeat(32_000 / piece.length)}x`;
