@@ -3,7 +3,7 @@
 import { buildPwshArgs, resolvePwshPath } from '../processes/pwsh-resolver';
 import { runChild } from '../processes/run-child';
 import { readPowerShell } from './danger/read-powershell';
-import { LONGEST_LINE } from './danger/syntax-tree';
+import { LONGEST_LINE, type Shell } from './danger/syntax-tree';
 import { ifReadable } from './if-readable';
 
 /** The first complaint of PowerShell's own parser. It comes from there since it knows the version's grammar. */
@@ -17,7 +17,16 @@ const PARSER_MS = 60_000;
 const HERE_DOCUMENT = /<<-?\s*['"]?\w+/;
 
 /** An empty text lets the line pass. */
-export async function unusableLine(command: string): Promise<string> {
+export async function unusableLine(command: string, shell: Shell | undefined): Promise<string> {
+  if (shell === 'cmd' && /[\r\n]/.test(command)) return SEVERAL_LINES;
+  return shell === 'powershell' ? unusableInPowerShell(command) : '';
+}
+
+/** cmd drops what follows a line break, and may end well. */
+const SEVERAL_LINES =
+  '后台命令只能有一行（cmd 不会运行换行后面的内容），没有执行：请先用 write 写成脚本文件再运行它，或用 && 把各行连成一行。';
+
+async function unusableInPowerShell(command: string): Promise<string> {
   const { path } = resolvePwshPath();
   if (!path) return '';
   const length = commandLineLength([path, ...buildPwshArgs(command)]);

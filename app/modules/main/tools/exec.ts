@@ -50,8 +50,10 @@ const pwsh = defineTool({
 });
 
 async function run(params: ShellParameters, ctx: ShellContext = {}): Promise<CommandResult> {
-  const { command, timeout } = params;
-  if (!command) throw new Error('缺少 command 参数');
+  const { timeout } = params;
+  if (!params.command) throw new Error('缺少 command 参数');
+  // The line breaks around a job's one line are no further lines.
+  const command = params.run_in_background ? params.command.trim() : params.command;
 
   const tooEarly = commitBlock(command, ctx);
   if (tooEarly) return notRun(tooEarly);
@@ -74,7 +76,7 @@ async function run(params: ShellParameters, ctx: ShellContext = {}): Promise<Com
     _whisperCliBlock(command);
   if (misuse) return notRun(misuse, place, misuse);
   const runsIn = runsInOf(params, place);
-  const unusable = runsIn.shell === 'powershell' && (await unusableLine(command));
+  const unusable = await unusableLine(command, runsIn.shell);
   if (unusable) return notRun(unusable, place, unusable);
 
   const call = { params, place, ctx, rerun: pwsh._rawRun };

@@ -135,6 +135,7 @@ describe('refusals before a command runs', () => {
     [{ command: 'ffmpeg -i a.mp4 b.mp4' }, {}, /^exec 检测到命令直接拼 ffmpeg/],
     [{ command: 'shutdown /s' }, {}, /^🚨 exec 拦截：检测到高危操作/],
     [{ command: 'touch x > y' }, { permissionLevel: 'read-only' }, /^🚨 exec 拦截：当前权限是「仅可查看」/],
+    [{ command: 'echo a\necho b', run_in_background: true }, {}, /^后台命令只能有一行/],
     [{ command: 'ls', docker: 'box', run_in_background: true }, {}, /^容器里的命令不能放到后台/],
   ])('%o', async (params, ctx, message) => {
     const result = await run(params, ctx);
