@@ -14,6 +14,8 @@ export const comfyProgress = new EventEmitter<{ progress: [SamplingProgress] }>(
 comfyProgress.setMaxListeners(100);
 
 const BAR = /(\d+)%.*?\|\s*(\d+)\/(\d+)/;
+/** Its search takes time that grows with the square of a line's length. */
+const LONGEST_BAR = 1000;
 const LONGEST_PENDING = 1_000_000;
 const KEPT_OF_IT = 20_000;
 
@@ -28,7 +30,7 @@ export const feedComfyProgress = (chunk: unknown): void =>
     const lines = pending.split(/[\r\n]/);
     pending = lines.pop() ?? '';
     for (const line of lines) {
-      const [, pct, step, total] = BAR.exec(line) ?? [];
+      const [, pct, step, total] = BAR.exec(line.slice(-LONGEST_BAR)) ?? [];
       if (pct) comfyProgress.emit('progress', { pct: Number(pct), step: Number(step), total: Number(total) });
     }
   });

@@ -39,7 +39,7 @@ const PASSES_ON =
   /^(?:(?:select|sort|measure|where|foreach|group|format|out)-\w+|select|sort|measure|where|foreach|group|f[tl]|%|\?)(?= |$)/i;
 
 /** A line that tells more than a count of 0, as `find /c` and `Measure-Object` print it. */
-const FINDING = /^(?!\w+ +: *0?\s*$)(?!\s*0\s*$).*\S/m;
+const FINDING = /^(?!\w+ +: *0?[^\S\r\n]*$)(?![^\S\r\n]*0[^\S\r\n]*$).*\S/m;
 
 /** Answers 1 when there is a difference. */
 const COMPARES = /^git(?:\.exe)?(?: -c \S+| -(?!c )\S+)* diff .*--(?:quiet|exit-code|no-index)\b/i;

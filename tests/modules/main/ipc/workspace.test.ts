@@ -73,9 +73,12 @@ it("relays what the engine's console shows of its progress", () => {
     '0 [01:22<39:40, 82.07s/it]',
     '\r\n45%|████      |\n100%|█| 30/30, 10%| 1/5\n 50%| 1/',
     'x'.repeat(1_000_001),
+    `\n${'1'.repeat(300_000)}`,
     '\n50%| 2/4\n',
   ];
+  const start = process.cpuUsage();
   for (const piece of pieces) feedComfyProgress(Buffer.from(piece));
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000);
   expect(pushed.mock.calls).toEqual([
     ['comfy-sampling-progress', { pct: 3, step: 1, total: 30 }],
     ['comfy-sampling-progress', { pct: 100, step: 30, total: 30 }],

@@ -139,5 +139,9 @@ it('tells a command about its run', () => {
 });
 
 it('reads a hostile output in one go', () => {
+  const start = process.cpuUsage();
+  const stdout = '\r\n'.repeat(100_000);
+  expect(judgeCommandResult({ exitCode: 1, command: 'findstr x a.txt', stdout }).kind).toBe('empty');
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
   expect(translateError('下载'.repeat(500_000))).toBe('');
 });
