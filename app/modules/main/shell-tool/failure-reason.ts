@@ -9,6 +9,8 @@ const NOISE: readonly RegExp[] = [
   /^(?:Require stack:$|\(Use `node --trace)/,
   // git
   /^(?:hint: |Use '--' to separate paths from revisions|'git <command> )/,
+  // The commit gate, which has let the commit pass
+  /^\[闸门\] 通过/,
   // Also behind a failure that is none of npm's.
   /^npm (?:notice|warn)\b/i,
   // Node.js counts the failures of a test run first.
