@@ -49,7 +49,8 @@ it('repairs a damaged PATH out of the registry', () => {
     const { status, stdout } = spawnSync(program, args);
     return { status, stdout: String(stdout) };
   };
-  const report = createPathGuard({ platform: 'win32', env, exists: existsSync, run }).repairBaseEnv();
+  const host = { platform: 'win32', env, exists: existsSync, run, runBeside: runChild } as const;
+  const report = createPathGuard(host).repairBaseEnv();
   expect(report).toMatchObject({ ok: true, corrupted: true, viaRegistry: true, comspecFixed: true });
   expect(env['PATH']).toMatch(/^C:\\windows;C:\\windows\\System32;.*;C:\\none$/i);
 });

@@ -8,6 +8,7 @@ import { holdChild, listed } from '../environment/_env-shared';
 import { installOneDep } from '../environment/deps-selfheal';
 import { relayLines, relayPieces, type Tell } from '../environment/install-progress';
 import { canRunNpm, getProgramRoot, runNpm } from '../environment/npm-env';
+import { addNewFolders } from '../processes/env-path-guard';
 import { NPM_DEPS, PY_DEPS, spawnEnvPy } from '../processes/env-py';
 import { type RunOptions, runChild } from '../processes/run-child';
 import type { ModelShared } from './model-shared';
@@ -92,6 +93,7 @@ async function installByWinget(
     tell(`[ERROR] ${tool} 安装超时（30 分钟），已强制取消。请检查网络后重试`);
   }
   const success = isInstalledNow(run);
+  if (success) await addNewFolders();
   logEnd(success, `${tool} 安装完成`, `${tool} 安装失败 (code=${code})`);
   tell(success ? `[DONE] ${tool} 安装完成，目录: winget 管理系统位置` : `[ERROR] 安装失败 (code=${code})`);
   if (exceeded) return { success: false, error: '安装超时（30 分钟）' };

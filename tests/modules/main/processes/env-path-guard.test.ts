@@ -9,7 +9,13 @@ const SYSTEM = [
 ];
 const CMD = 'C:\\Windows\\System32\\cmd.exe';
 
-function guard(options: { path: string; machinePath?: string; comspec?: string; files?: string[] }) {
+function guard(options: {
+  path: string;
+  machinePath?: string;
+  userPath?: string;
+  comspec?: string;
+  files?: string[];
+}) {
   const env: NodeJS.ProcessEnv = { PATH: options.path, SystemRoot: 'C:\\Windows', ComSpec: options.comspec };
   const files = new Set([...SYSTEM, CMD, ...(options.files ?? [])].map(file => file.toLowerCase()));
   const stdout = `\r\nHKEY_LOCAL_MACHINE\\SYSTEM\\Environment\r\n    Path    REG_EXPAND_SZ    ${options.machinePath}\r\n`;
@@ -18,9 +24,15 @@ function guard(options: { path: string; machinePath?: string; comspec?: string; 
     env,
     exists: path => files.has(path.toLowerCase()),
     run: () => (options.machinePath === undefined ? { status: 1, stdout: '' } : { status: 0, stdout }),
+    runBeside: async (_program, [, key]) => ({
+      code: 0,
+      stdout: `\r\n    Path    REG_SZ    ${key === 'HKCU\\Environment' ? options.userPath : options.machinePath}\r\n`,
+    }),
   });
   return { env, files, ...functions };
 }
+
+const runBeside = async () => ({ code: 1, stdout: '' });
 
 it('puts a missing system folder in front once, however the registry writes it', () => {
   const { env, repairBaseEnv, diagnose } = guard({
@@ -75,8 +87,20 @@ it('leaves a PATH that needs nothing as it is, and every PATH of other systems',
     env: elsewhere,
     exists: () => true,
     run: () => ({ status: 1, stdout: '' }),
+    runBeside,
   }).repairBaseEnv();
   expect(elsewhere).toEqual({ PATH: '/bin' });
+});
+
+it('adds the folders of what was installed since the start, once and at the end', async () => {
+  const { env, addNewFolders } = guard({
+    path: 'D:\\bin;',
+    machinePath: 'D:\\Bin;D:\\Tools',
+    userPath: '%SystemRoot%\\Links;D:\\Gone;d:\\tools\\',
+    files: ['D:\\Tools', 'd:\\tools\\', 'C:\\Windows\\Links'],
+  });
+  expect([await addNewFolders(), await addNewFolders()]).toEqual([true, false]);
+  expect(env['PATH']).toBe('D:\\bin;;D:\\Tools;C:\\Windows\\Links');
 });
 
 it('finds no command interpreter until there is one', () => {
@@ -93,6 +117,6 @@ it('reports an unexpected failure and stays on its feet', () => {
   const run = () => {
     throw new Error('no process left');
   };
-  const { repairBaseEnv } = createPathGuard({ platform: 'win32', env, exists: () => false, run });
+  const { repairBaseEnv } = createPathGuard({ platform: 'win32', env, exists: () => false, run, runBeside });
   expect(repairBaseEnv()).toMatchObject({ ok: false, failed: ['no process left'] });
 });

@@ -78,6 +78,19 @@ describe.skipIf(!realPowerShell)('the model learns how a command ended and what 
     expect((await reply(`[pscustomobject]@{ FullName = '${path}' }`)).says).toBe(`FullName -------- ${path}`);
   });
 
+  it.runIf(process.platform === 'win32')('of a program that was installed meanwhile', async () => {
+    const programs = mkdtempSync(join(tmpdir(), 'installed-'));
+    writeFileSync(join(programs, 'newtool.cmd'), '@echo works');
+    expect((await reply('newtool')).says).toContain('【失败诊断】命令不存在');
+    execFileSync('reg', ['add', 'HKCU\\Environment', '/v', 'Path', '/d', programs, '/f']);
+    expect((await reply('newtool')).says).toMatch(
+      /is not recognized[^【]*【失败诊断】[^【]*请把同一条命令再试一次$/,
+    );
+    execFileSync('reg', ['delete', 'HKCU\\Environment', '/v', 'Path', '/f']);
+    // In wine PowerShell itself doesn't look into every folder of PATH.
+    expect(await reply('cmd /c newtool')).toEqual({ end: SUCCESS, says: 'works' });
+  });
+
   onLinux('of git and of a search', async () => {
     execFileSync('git', ['init', '--quiet'], { cwd: folder });
     writeFileSync(join(folder, 'a.txt'), 'a\n');
@@ -93,6 +106,10 @@ describe.skipIf(!realPowerShell)('the model learns how a command ended and what 
       "git add .; git -c user.name=a -c user.email=a@a commit -qm 'first'; git -c user.name=a -c user.email=a@a commit --amend",
     );
     expect(commits).toEqual({ end: SUCCESS, says: expect.stringMatching(/first .* 配置\.txt/) });
+    const gate = join(folder, '.git', 'hooks', 'pre-commit');
+    writeFileSync(gate, '#!/bin/sh\necho "[闸门] 通过（2/2）"\n', { mode: 0o755 });
+    const isClean = await reply('git -c user.name=a -c user.email=a@a commit -m x');
+    expect(isClean.says).toContain('真正的原因（最后一行）：nothing to commit, working tree clean');
     const finds = await reply('Get-Content a.txt | grep a');
     expect(finds).toEqual({ end: 'success EMPTY', says: expect.stringContaining('没有匹配到任何内容') });
   });
