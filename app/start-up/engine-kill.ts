@@ -9,6 +9,7 @@ const KILL_LIMIT_MS = 8000;
 const START_LIMIT_MS = 3000;
 
 const RUNNERS = "Get-Process -Name '*ollama*','*llama-server*' -EA SilentlyContinue";
+/** Comes before the others: after `Get-CimInstance` PowerShell hangs under wine when it looks for this command. */
 const FREE_ENGINE_PORT = [
   '$conn = Get-NetTCPConnection -LocalPort 8188 -State Listen -EA SilentlyContinue',
   'if ($conn) { Stop-Process -Id $conn.OwningProcess -Force }',
@@ -39,11 +40,11 @@ const POLITELY = [`${RUNNERS} | Stop-Process`, 'Start-Sleep -Milliseconds 500'];
 
 const killScript = (before: string[] = []) =>
   [
+    ...FREE_ENGINE_PORT,
     ...killRecordedEngine(),
     ...before,
     `${RUNNERS} | Stop-Process -Force`,
     ...killFoundEngines(),
-    ...FREE_ENGINE_PORT,
   ].join('; ');
 
 /** Completes when the engines have been stopped or the time is up. */

@@ -1,5 +1,6 @@
 // `npm run test:windows [filters]`: runs the tests under a Windows Node.js in wine, where wine can be had.
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { closeSync, openSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -7,17 +8,27 @@ import { buildIfStale } from '../build.mjs';
 import { makePowerShell } from '../powershell/make.mjs';
 import { openDesktop } from './desktop.mjs';
 import { environment, folder, prepare, run, windowsNode, windowsPath } from './prepare.mjs';
+import { countsIn, isWhole, tellsOfFailure } from './report.mjs';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 /** Only for wine that hangs: on a busy machine the tests may take half an hour. */
 const LIMIT_MS = 3_600_000;
 
-/** "1 failed | 755 passed | 49 skipped (805)" -> "755 passed, 1 failed, 49 skipped" */
-function countsIn(report) {
-  const [, line] = /^ +Tests +(.*)$/m.exec(report) ?? [];
-  if (!line) return undefined;
-  const count = kind => new RegExp(`(\\d+) ${kind}`).exec(line)?.[1] ?? 0;
-  return ['passed', 'failed', 'skipped'].map(kind => `${count(kind)} ${kind}`).join(', ');
+/** For whatever a test has left to end by itself, once all has been reported. */
+const ENDING_MS = 30_000;
+const LOOK_MS = 1000;
+
+/** Answers the exit status of the tests; none when they had to be ended. */
+async function endOf(tests, reportFile) {
+  let ending;
+  const watch = setInterval(() => {
+    if (ending || !isWhole(readFileSync(reportFile, 'utf8'))) return;
+    ending = setTimeout(() => tests.kill('SIGKILL'), ENDING_MS);
+  }, LOOK_MS);
+  const [status] = await once(tests, 'exit');
+  clearInterval(watch);
+  clearTimeout(ending);
+  return status;
 }
 
 /** Answers whether all is well: also when there is no Windows to test under, which it says. */
@@ -35,7 +46,7 @@ export async function testUnderWindows(filters = []) {
   const reportFile = join(folder, 'report.txt');
   const output = openSync(reportFile, 'w');
   const limits = windowsPath(join(root, 'dev', 'wine', 'node.cjs')).replaceAll('\\', '/');
-  const { status, error } = spawnSync(
+  const tests = spawn(
     'wine',
     [windowsNode, 'node_modules/vitest/vitest.mjs', 'run', '--no-color', '--reporter=dot', ...filters],
     {
@@ -47,12 +58,14 @@ export async function testUnderWindows(filters = []) {
     },
   );
   closeSync(output);
+  const status = await endOf(tests, reportFile);
   run('wineserver', ['--kill']);
   close();
   const report = readFileSync(reportFile, 'utf8');
-  if (status !== 0) console.log(`${report}\nA test that can't run on Windows says so itself: see README.md.`);
-  console.log(`Windows: ${countsIn(report) ?? error?.message ?? 'the tests did not run'}`);
-  return status === 0;
+  const isWell = status === null ? isWhole(report) && !tellsOfFailure(report) : status === 0;
+  if (!isWell) console.log(`${report}\nA test that can't run on Windows says so itself: see README.md.`);
+  console.log(`Windows: ${countsIn(report) ?? 'the tests did not run'}`);
+  return isWell;
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { CDPSession } from 'playwright-core';
 import { announce, preventable } from './events';
 import { ipcMain } from './ipc-main';
-import type { WebContents } from './web-contents';
+import type { PageContents } from './page-contents';
 import { fromWire, toWire } from './wire';
 
 /** What a page asks or tells, as its preload script sent it. */
@@ -50,7 +50,7 @@ ${preload ? readFileSync(preload, 'utf8') : ''}
 }`;
 }
 
-export const eventFrom = (sender: WebContents, url: string) =>
+export const eventFrom = (sender: PageContents, url: string) =>
   preventable({
     sender,
     senderFrame: { url, parent: null },
@@ -58,7 +58,7 @@ export const eventFrom = (sender: WebContents, url: string) =>
   }) as never;
 
 /** Answers a function that delivers to the preload script of the present page, if it has one. */
-export async function installPreload(session: CDPSession, contents: WebContents, preload?: string) {
+export async function installPreload(session: CDPSession, contents: PageContents, preload?: string) {
   const linkName = randomUUID();
   let world: number | undefined;
 

@@ -1,9 +1,9 @@
 // What passes between a page and the network: the program's hooks, its own address schemes, synchronous messages.
 import type { CDPSession } from 'playwright-core';
 import { ipcMain } from './ipc-main';
+import type { PageContents } from './page-contents';
 import { eventFrom, MEDIA_ADDRESS, type PageMessage, SYNC_ADDRESS, SYNC_KEY } from './preload-script';
 import { partitionHooks, requestHooks, schemeHandlers } from './session';
-import type { WebContents } from './web-contents';
 import { fromWire, toWire } from './wire';
 
 /** A request that the browser holds: on its way out, or with the response's headers there. */
@@ -76,7 +76,7 @@ async function serve(address: string, { method, headers }: HeldRequest['request'
   };
 }
 
-async function answerMessage(contents: WebContents, text: string) {
+async function answerMessage(contents: PageContents, text: string) {
   const { key, url, channel, args } = fromWire(text) as PageMessage & { key?: string };
   if (key !== SYNC_KEY) throw new Error('not from a preload script');
   const value = await ipcMain.waitForReturnValue(channel, eventFrom(contents, url), ...args);
@@ -87,7 +87,7 @@ async function answerMessage(contents: WebContents, text: string) {
   };
 }
 
-export async function routeRequests(session: CDPSession, contents: WebContents): Promise<void> {
+export async function routeRequests(session: CDPSession, contents: PageContents): Promise<void> {
   function typeOf({ resourceType, frameId }: HeldRequest): string {
     if (resourceType !== 'Document') return resourceType.toLowerCase();
     return frameId === contents.navigation.mainFrame ? 'mainFrame' : 'subFrame';

@@ -16,6 +16,7 @@ import { markDestroyed } from './destroyed';
 import { announce, preventable } from './events';
 import { pictureOf } from './native-image';
 import { Navigation } from './navigation';
+import type { PageContents } from './page-contents';
 import { installPreload } from './preload-script';
 import { routeRequests } from './requests';
 import { toWire } from './wire';
@@ -86,10 +87,9 @@ export async function takePicture(session: CDPSession, clip?: Clip): Promise<Nat
   return pictureOf(sharp(Buffer.from(data, 'base64')));
 }
 
-export class WebContents extends EventEmitter {
+export class WebContents extends EventEmitter implements PageContents {
   readonly id = contentsById.size + 1;
   readonly navigation = new Navigation(this);
-  /** Frames of embedded pages, each with the profile that they use. */
   readonly guestFrames = new Map<string, string>();
   #page: Promise<OpenPage> | undefined;
   #devTools = false;
@@ -194,6 +194,8 @@ export class WebContents extends EventEmitter {
     this.navigation.stop();
     markDestroyed(this, ['window', 'preload', 'navigation', 'guestFrames']);
     announce(this, 'destroyed');
+    // The browser may still tell of a page that has gone; its listeners would use what is no more.
+    this.removeAllListeners();
   }
 
   async #openPage(): Promise<OpenPage> {

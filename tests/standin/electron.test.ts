@@ -288,6 +288,16 @@ describe('windows', () => {
     expect(() => first.getBounds()).toThrow('Object has been destroyed');
   });
 
+  it('announce nothing once they are gone, however late the browser tells of their pages', () => {
+    const window = new BrowserWindow({ show: false });
+    const { webContents } = window;
+    const heard = vi.fn();
+    window.once('ready-to-show', heard);
+    window.destroy();
+    webContents.emit('dom-ready');
+    expect(heard).not.toHaveBeenCalled();
+  });
+
   it('obey the keys of the default menu until the program removes it', async () => {
     const press = (window: BrowserWindow, key: string) =>
       window.webContents.executeJavaScript(

@@ -120,7 +120,7 @@ it('does not wait after a signal', async () => {
   expect(requestQuit()).toBe(true);
   await vi.waitFor(() => expect(asked()).toMatch(/^-NoProfile -EncodedCommand .*\n/));
   const script = asked().split(' ')[2]!;
-  expect(Buffer.from(script, 'base64').toString('utf16le')).toMatch(/^Get-Process (?!.*Start-Sleep)/);
+  expect(Buffer.from(script, 'base64').toString('utf16le')).toMatch(/; Get-Process (?!.*Start-Sleep)/);
 });
 
 it('leaves what goes on without the program somebody who reads its output', () => {

@@ -16,6 +16,8 @@ import { isInstalledNow } from '../../app/modules/main/engines/winget';
 import { unpack } from '../../app/modules/main/environment/archive';
 import { exportDebugPack } from '../../app/modules/main/environment/debug-pack';
 import { runChild } from '../../app/modules/main/processes/run-child';
+import { killEngines } from '../../app/start-up/engine-kill';
+import { waitForPrograms } from '../patient-scripts';
 import { realPowerShell } from '../real-powershell';
 
 const dist = join(import.meta.dirname, '..', '..', 'dist');
@@ -45,6 +47,11 @@ describe.skipIf(!realPowerShell)('PowerShell', () => {
     const script = `for (const path of ${JSON.stringify(modules)}) require(path).killEnginesDetached?.()`;
     execFileSync(process.execPath, ['-e', script], { stdio: 'ignore' });
     await ended;
+  });
+
+  it('ends the engines without being ended itself', async () => {
+    waitForPrograms();
+    expect((await killEngines()).status).toBeGreaterThanOrEqual(0);
   });
 
   it('tells why an engine can’t be unpacked, and a damaged one goes', async () => {

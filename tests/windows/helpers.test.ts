@@ -8,7 +8,7 @@ import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import koffi from 'koffi';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { messageOf } from '../../app/common/error-text';
 import type * as NativeHost from '../../app/modules/main/gui/native-host';
 import type * as Mouse from '../../app/modules/main/gui/rpa_click';
@@ -16,6 +16,7 @@ import type * as ReplayHost from '../../app/modules/main/gui/rpa_replay_host';
 import type * as UiaWatch from '../../app/modules/main/gui/uia-watch';
 import { listWindows } from '../../app/modules/main/gui/window-target';
 import { injectTextHumanized } from '../../app/modules/main/gui/workspace_text_inject';
+import { waitForPrograms } from '../patient-scripts';
 import { realPowerShell } from '../real-powershell';
 import {
   closeAll,
@@ -38,6 +39,26 @@ const TITLE = `Tests “a” 'b' "c" $(exit)`;
 const BOX = { windowTitle: TITLE, automationId: '101' };
 /** On the free part of the test window, of which its own area begins at (104, 123). */
 const FREE = [404, 363] as const;
+
+const PAGE = { windowTitle: 'Untitled - Notepad', controlType: 'ControlType.Edit', automationId: '0' };
+
+/** Answers its handle. It closes however the test ends: the next one would find it in place of its own. */
+async function openNotepad(): Promise<string> {
+  const notepad = openProgram('notepad');
+  onTestFinished(async () => {
+    notepad.kill();
+    await until(async () => !(await replay.findWindow(PAGE.windowTitle)));
+  });
+  await windowTitled(PAGE.windowTitle);
+  return listWindows().find(({ title }) => title === PAGE.windowTitle)!.hwnd;
+}
+
+/** A program takes what was typed in its own time. */
+const showsText = (text: string) => vi.waitFor(async () => expect(await replay.getText(PAGE)).toBe(text));
+
+/** The last key may have been on its way when the other window came up. */
+const showsTyped = (text: string) =>
+  vi.waitFor(async () => expect([text, text.replace(/(\r\n|.)$/, '')]).toContain(await replay.getText(PAGE)));
 
 const ENTER = 13;
 const KEY_UP = 2;
@@ -106,51 +127,40 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
   });
 
   it('text is typed and pasted into Notepad and read back', async () => {
-    const notepad = openProgram('notepad');
-    const page = { windowTitle: 'Untitled - Notepad', controlType: 'ControlType.Edit', automationId: '0' };
-    await windowTitled(page.windowTitle);
+    await openNotepad();
     const typed = `Ab 你好 😀 'x' "y" \`z\` $(exit)|\r\n`;
     expect(await once(native.spawnType(typed)!, 'close')).toEqual([0, null]);
     expect(await once(native.spawnType('第二行', { paste: true })!, 'close')).toEqual([0, null]);
-    await until(async () => (await replay.getText(page))?.endsWith('第二行'));
-    expect(await replay.getText(page)).toBe(`${typed}第二行`);
+    await showsText(`${typed}第二行`);
     expect(lines).toContain('CHAR|你');
-    notepad.kill();
-    await until(async () => !(await replay.findWindow(page.windowTitle)));
   });
 
   it('typing ends where another window comes up, and tells how far it got', async () => {
-    const page = { windowTitle: 'Untitled - Notepad', controlType: 'ControlType.Edit', automationId: '0' };
-    const notepad = openProgram('notepad');
-    await windowTitled(page.windowTitle);
-    const hwnd = listWindows().find(({ title }) => title === page.windowTitle)!.hwnd;
+    const hwnd = await openNotepad();
     const text = 'a\r\n'.repeat(100);
     const typing = native.outputOf(native.spawnType(text, { hwnd })!, 60_000);
-    await until(async () => (await replay.getText(page))?.startsWith('a\r\na'));
+    await until(async () => (await replay.getText(PAGE))?.startsWith('a\r\na'));
     openWindow('Intruder', 600, 400);
     const { code, output } = await typing;
     expect(code).toBe(20);
-    expect(await replay.getText(page)).toBe(text.slice(0, Number(output)));
-    notepad.kill();
-    await until(async () => !(await replay.findWindow(page.windowTitle)));
+    await showsTyped(text.slice(0, Number(output)));
   });
 
   it.skipIf(!realPowerShell)('so does the script where the program is missing', async () => {
+    waitForPrograms();
     vi.stubEnv('VQR_NATIVE_DEBUG', '1');
-    const page = { windowTitle: 'Untitled - Notepad', controlType: 'ControlType.Edit', automationId: '0' };
-    const notepad = openProgram('notepad');
-    await windowTitled(page.windowTitle);
-    const hwnd = listWindows().find(({ title }) => title === page.windowTitle)!.hwnd;
+    onTestFinished(() => {
+      vi.unstubAllEnvs();
+      vi.restoreAllMocks();
+    });
+    const hwnd = await openNotepad();
     await injectTextHumanized('你😀', { hwnd });
-    expect(await replay.getText(page)).toBe('你😀');
+    await showsText('你😀');
     const typing = injectTextHumanized('a'.repeat(100), { hwnd }).catch(messageOf);
-    await until(async () => (await replay.getText(page))?.endsWith('aa'));
+    await until(async () => (await replay.getText(PAGE))?.endsWith('aa'));
     openWindow('Intruder', 600, 400);
     const [, typed] = /「Intruder」.*已输入 (\d+) 字/.exec(String(await typing)) ?? [];
-    expect(await replay.getText(page)).toBe(`你😀${'a'.repeat(Number(typed))}`);
-    vi.unstubAllEnvs();
-    notepad.kill();
-    await until(async () => !(await replay.findWindow(page.windowTitle)));
+    await showsTyped(`你😀${'a'.repeat(Number(typed))}`);
   });
 
   it('a control is listed, found again and told from its double', async () => {
