@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { NativeImage } from 'electron';
 import { isRecord } from '../../../common/is-record';
 import type { ParametersOf } from '../../../common/tool-types';
+import { describeControls } from '../gui/described-controls';
 import { lookAt, pngOf, regionOf, rgbOf } from '../gui/display-picture';
 import { store } from '../gui/element-cache';
 import { buildHint, type FusedElement, fuse } from '../gui/gui-fuse';
@@ -15,7 +16,6 @@ import { isInSight, type Rectangle } from '../gui/rectangle';
 import { displayPlaces } from '../gui/screen-map';
 import { type ModelWindow, resolveTargetWindow, toModelWindow } from '../gui/window-target';
 import ocrTool from './ocr';
-import uiaTool from './rpa_uia';
 import { defineTool } from './tool-sdk';
 
 const DEFAULT_ELEMENTS = 40;
@@ -86,13 +86,10 @@ export default defineTool({
   },
 });
 
-/** The numbers that the model learns are those of the whole observation, not of this listing. */
-const UNNUMBERED = { isCancelled: () => true };
-
 async function listControls({ hwnd, windowTitle }: Params, stages: Stages): Promise<unknown[]> {
   const request = { hwnd: String(hwnd ?? ''), windowTitle, maxCount: MAX_CONTROLS };
-  const listing = await stages.run('uia', () => uiaTool.run(request, UNNUMBERED));
-  return listOf(listing?.['controls']);
+  const listing = await stages.run('uia', () => describeControls(request).catch(() => undefined));
+  return listing?.controls ?? [];
 }
 
 /** Goes by a control's centre: that is where a click on it lands. */

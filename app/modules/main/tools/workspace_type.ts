@@ -1,7 +1,7 @@
 // The tool that types into the focused input and then reads what it holds, so that the model needs no picture of it.
 import { endIfCancelled } from '../../../common/heartbeat';
+import { isRecord } from '../../../common/is-record';
 import { sleep } from '../../../common/sleep';
-import type { ToolContext } from '../../../common/tool-types';
 import {
   buildHint,
   normalised,
@@ -9,13 +9,13 @@ import {
   readbackAndCompare,
   withPlainBreaks,
 } from '../gui/clipboard-readback';
+import { describeControls } from '../gui/described-controls';
 import { tapKeys } from '../gui/input-library';
 import { windowInFront } from '../gui/measure-window';
 import { isTerminal } from '../gui/terminal-window';
 import { checkKeyboard } from '../gui/window-check';
 import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
 import { injectTextHumanized } from '../gui/workspace_text_inject';
-import rpa_uia from './rpa_uia';
 import { defineTool } from './tool-sdk';
 
 /** The keys of the read-back have other names here than those of the key tool. */
@@ -80,16 +80,14 @@ export default defineTool({
 
 const FOUND_IN_BOX = '【已回读确认(UI元素)】输入框内容包含目标文本，本步已完成，**不要再截图验证**。';
 
-/** The numbers of this listing are not for the model, who goes on with those that it has seen. */
-const UNSEEN: Partial<ToolContext> = { isCancelled: () => true };
-
 /** What the window's text boxes hold, which leaves the clipboard alone; nothing without an answer in time. */
 async function contentsOf(hwnd: string): Promise<string[] | undefined> {
   const request = { hwnd, maxCount: 60, includeFull: true };
-  const listing = await Promise.race([rpa_uia.run(request, UNSEEN), sleep(LISTING_MS)]);
-  if (!Array.isArray(listing?.['controls'])) return undefined;
-  return listing['controls']
-    .filter(control => control?.isInputBox)
+  const listing = describeControls(request).catch(() => undefined);
+  const { controls } = (await Promise.race([listing, sleep(LISTING_MS)])) ?? {};
+  return controls
+    ?.filter(isRecord)
+    .filter(({ isInputBox }) => isInputBox)
     .map(({ value, name }) => String(value || name || ''));
 }
 

@@ -3,10 +3,10 @@ import { readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { desktopCapturer } from 'electron';
 import { beforeEach, expect, it, vi } from 'vitest';
+import * as listing from '../../../../app/modules/main/gui/described-controls';
 import { clear, get, store } from '../../../../app/modules/main/gui/element-cache';
 import * as bridge from '../../../../app/modules/main/processes/py_bridge';
 import observeTool from '../../../../app/modules/main/tools/gui_observe';
-import uiaTool from '../../../../app/modules/main/tools/rpa_uia';
 import {
   type Control,
   changeDesktop,
@@ -137,7 +137,7 @@ it('goes by the list of the system when there is no picture', async () => {
 it('waits for no source for ever, and keeps the numbers when nothing is found', async () => {
   store([{ name: 'before', cx: 1, cy: 1 }]);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const list = vi.spyOn(uiaTool, 'run').mockReturnValue(new Promise(() => {}));
+  const list = vi.spyOn(listing, 'describeControls').mockReturnValue(new Promise(() => {}));
   const observation = observeTool.run({ ...editor, skipOcr: true, skipMeasure: true });
   await vi.waitFor(() => expect(list).toHaveBeenCalled());
   vi.advanceTimersByTime(8000);

@@ -1,5 +1,5 @@
 // Linux only: there the desktop is simulated.
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { clear, get, store } from '../../../../app/modules/main/gui/element-cache';
 import * as sentinel from '../../../../app/modules/main/gui/uia-watch';
 import uiaTool from '../../../../app/modules/main/tools/rpa_uia';
@@ -11,6 +11,13 @@ const place = { x: 10, y: 20, width: 100, height: 41 };
 const box = (name: string, differences: Partial<Control> = {}): Control => ({
   ...{ controlType: 'Edit', className: 'Edit', name, rect: place },
   ...differences,
+});
+
+/** On a busy machine it may take longer to start than a listing waits for it. */
+beforeAll(async () => {
+  const log = vi.spyOn(console, 'log').mockReturnValue();
+  sentinel.ensureAlive();
+  await vi.waitFor(() => expect(log).toHaveBeenCalledWith('[uia-watch] sentinel ready'));
 });
 
 beforeEach(() => {
