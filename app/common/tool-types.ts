@@ -47,7 +47,13 @@ export interface ProgressEvent {
 export interface ToolContext {
   progress(event: ProgressEvent): void;
   step_id: string;
+  /** A cancel ends the child with all that it has started. */
   registerChild(child: ChildProcess): void;
+  /**
+   * How work learns that the user has cancelled it, or that nobody waits for it any more: between two steps it asks here
+   * (`endIfCancelled`). For a wait, `abortable` makes a signal of it, and a child process goes to `registerChild`.
+   * Installs and downloads of the engines belong to no tool step: theirs is `canceled` in their slots.
+   */
   isCancelled(): boolean;
   convKey: string | null;
   permissionLevel: string | null;

@@ -1,5 +1,5 @@
 // A few group chats in memory, with members that answer when they are mentioned.
-import type { Answer, ReceivedRequest } from './server';
+import type { Answer, ReceivedRequest } from './calls';
 
 interface Message {
   id: number;

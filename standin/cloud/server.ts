@@ -1,8 +1,9 @@
 // The development cloud service: a small stand-in for the service that the desktop talks to, for developers and tests.
 import { createReadStream, existsSync, statSync } from 'node:fs';
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, sep } from 'node:path';
+import type { Answer, ReceivedRequest } from './calls';
 import { answerGroupCall } from './groups';
 import { answerTaskCall, streamTask, takeResults } from './tasks';
 import { openTerminal, printResults } from './terminal';
@@ -29,14 +30,6 @@ const USER = { id: 'developer', name: '开发者' };
 /** The one login of this service. It opens nothing but this stand-in, and stays the same so that logins survive. */
 const TOKEN = 'development-login';
 
-export interface ReceivedRequest {
-  method: string;
-  path: string;
-  headers: IncomingHttpHeaders;
-  /** The parsed JSON, or the text when it is none. */
-  body: unknown;
-}
-
 export interface Cloud {
   url: string;
   /** The token that the service accepts. */
@@ -47,8 +40,6 @@ export interface Cloud {
   refusals: Map<string, number>;
   close(): Promise<void>;
 }
-
-export type Answer = [status: number, body: unknown];
 
 /** Calls that need no login. */
 const OPEN_CALLS: Record<string, () => Answer> = {

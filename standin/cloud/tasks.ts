@@ -3,7 +3,7 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { StepResult, ToolStep } from '../../app/common/tool-types';
-import type { Answer, ReceivedRequest } from './server';
+import type { Answer, ReceivedRequest } from './calls';
 
 interface Message {
   role: 'user' | 'assistant' | 'tool';

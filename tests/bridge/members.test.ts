@@ -64,12 +64,12 @@ const ballCalls: Call[] = [
 ];
 
 const sets = [
-  ...desktopCalls.map(call => [desktopMembers, ...call] as const),
-  ...ballCalls.map(call => [ballMembers, ...call] as const),
-  [overlayMembers, 'setBounds', [1, 2, 3, 4], ['overlay-set-bounds', { x: 1, y: 2, width: 3, height: 4 }]],
+  ...desktopCalls.map(call => [...call, desktopMembers] as const),
+  ...ballCalls.map(call => [...call, ballMembers] as const),
+  ['setBounds', [1, 2, 3, 4], ['overlay-set-bounds', { x: 1, y: 2, width: 3, height: 4 }], overlayMembers],
 ] as const;
 
-test.each(sets)('%#: %s is packed for its channel', (table, name, args, expected) => {
+test.each(sets)('%#: %s is packed for its channel', (name, args, expected, table) => {
   const { ipc, sent } = fakeIpc();
   const members = buildMembers(ipc, table) as unknown as Record<string, (...args: unknown[]) => unknown>;
   members[name]?.(...args);

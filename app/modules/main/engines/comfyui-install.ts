@@ -18,7 +18,7 @@ import { archiveFile, isInstalledIn } from './comfyui-layout';
 import { ensureComfyUINodes } from './comfyui-nodes';
 import { endEngine } from './comfyui-stop';
 import { inMegabytes, speedText } from './download-line';
-import { endIfCancelled, fetchInstaller } from './fetch-installer';
+import { fetchInstaller, stopIfCancelled } from './fetch-installer';
 import type { ModelShared } from './model-shared';
 import { findEngine, placeEngine } from './place-engine';
 
@@ -149,7 +149,7 @@ function expandCommand(archive: string, dir: string, sevenZip?: string): string[
 /** Unpacks aside: what is in place is another engine, perhaps, or a part of one. */
 async function expand(install: Install): Promise<void> {
   const { dir, slot, tell } = install;
-  endIfCancelled(slot, tell);
+  stopIfCancelled(slot, tell);
   tell(`[解压] 正在解压到 ${dir}...`);
   const unpacked = join(dir, UNPACKED);
   const clear = () => rm(unpacked, { recursive: true, force: true }).catch(() => {});

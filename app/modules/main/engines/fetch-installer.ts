@@ -22,7 +22,7 @@ interface Wanted {
   onBroken(source: Source, done: number, reason: string): void;
 }
 
-export function endIfCancelled(slot: InstallSlot, tell: Tell): void {
+export function stopIfCancelled(slot: InstallSlot, tell: Tell): void {
   if (!slot.canceled) return;
   tell('[取消] 已取消安装');
   throw new Error(CANCELLED);
@@ -34,7 +34,7 @@ export async function fetchInstaller(wanted: Wanted): Promise<{ source: Source }
   const key = slot.downloadKey!;
   let error = '';
   for (const source of sources) {
-    endIfCancelled(slot, tell);
+    stopIfCancelled(slot, tell);
     tell(`[下载] 尝试 ${source.label} — ${source.url} → 保存到: ${destPath}`);
     const result = await shared.downloadWithResume({
       key,
@@ -53,7 +53,7 @@ export async function fetchInstaller(wanted: Wanted): Promise<{ source: Source }
         wanted.onBroken(source, done, reason);
       },
     });
-    endIfCancelled(slot, tell);
+    stopIfCancelled(slot, tell);
     if (result.success) return { source };
     error = result.error;
     if (!error.includes(DISK_FULL)) continue;

@@ -39,3 +39,10 @@ it('registers the tools of a folder, by name and alias, and survives a broken mo
     await expect(executeTool(name)).rejects.toThrow(`未知工具: ${name}`);
   }
 });
+
+it('loads every tool that the program has', () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  const error = vi.spyOn(console, 'error').mockReturnValue();
+  scan(join(import.meta.dirname, '..', '..', '..', '..', 'dist', 'app', 'modules', 'main', 'tools'));
+  expect(error.mock.calls).toEqual([]);
+});
