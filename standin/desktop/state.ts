@@ -105,7 +105,10 @@ export interface Desktop {
   /** Handles of closed windows, which the next ones get. */
   freeHandles?: number[];
   cursor: { x: number; y: number };
-  clipboard: string;
+  /** Null without a text. */
+  clipboard: string | null;
+  /** By another program: nobody else can read or write it then. */
+  isClipboardHeld?: boolean;
   /** What an input method is composing. Until it is done, the keys are its own. */
   composition?: string;
   /** A window that comes to the front by itself as soon as so many more characters have been typed. */
@@ -142,7 +145,7 @@ export const ordinaryDesktop = (): Desktop => ({
   ],
   foreground: 65_538,
   cursor: { x: 960, y: 540 },
-  clipboard: '',
+  clipboard: null,
   tray: [],
   events: [],
 });

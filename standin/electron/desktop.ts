@@ -3,11 +3,22 @@ import { normalize } from 'node:path';
 import type { Clipboard, GlobalShortcut, NotificationConstructorOptions, Shell } from 'electron';
 import { changeDesktop, readDesktop } from '../desktop/state';
 
+/** Without effect while another program holds the clipboard, which Electron never tells. */
+const putOnClipboard = (text: string | null): void =>
+  changeDesktop(desktop => {
+    if (!desktop.isClipboardHeld) desktop.clipboard = text;
+  });
+
 /** That of the simulated desktop, which holds only text. */
 export const clipboard = {
+  has: async type => type === 'text/plain' && readDesktop().clipboard !== null,
   read: async () => [],
-  readText: async () => readDesktop().clipboard,
-  writeText: async text => changeDesktop(desktop => void Object.assign(desktop, { clipboard: text })),
+  readText: async () => {
+    const { clipboard: text, isClipboardHeld } = readDesktop();
+    return isClipboardHeld ? '' : (text ?? '');
+  },
+  writeText: async text => putOnClipboard(text),
+  clear: () => putOnClipboard(null),
 } satisfies Partial<Clipboard>;
 
 /** What the user was told, the latest last. */

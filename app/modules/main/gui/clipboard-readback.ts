@@ -1,9 +1,8 @@
 // Finds out what the focused input holds by copying it: the clipboard then keeps the copy, or the marker that it was
 // given before.
-import { clipboard } from 'electron';
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
-import { ClipboardBusy, withFreeClipboard } from './free-clipboard';
+import { ClipboardBusy, readClipboard, writeClipboard } from './free-clipboard';
 
 export interface Readback {
   /** True when something was copied and compared. */
@@ -32,13 +31,13 @@ export async function readbackAndCompare(
   const none: Readback = { ok: false, readback: null, matched: null, skipped: '' };
   if (typeof injectKeys !== 'function') return { ...none, skipped: 'no-injectKeys' };
   try {
-    await withFreeClipboard(() => clipboard.writeText(SENTINEL));
+    if ((await writeClipboard(SENTINEL)) !== SENTINEL) throw new ClipboardBusy();
     await sleep(STEP_DELAY);
     for (const key of ['a', 'c']) {
       await injectKeys(['control', key]);
       await sleep(STEP_DELAY);
     }
-    const readback = await withFreeClipboard(() => clipboard.readText());
+    const readback = await readClipboard();
     if (readback === SENTINEL) return { ...none, skipped: 'ctrl-c-no-effect' };
     return { ok: true, readback, matched: normalised(readback) === normalised(expected ?? ''), skipped: '' };
   } catch (error) {

@@ -1,10 +1,12 @@
 import { clipboard } from 'electron';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import clipboardTool from '../../../../app/modules/main/tools/workspace_clipboard';
 import notifyTool from '../../../../app/modules/main/tools/workspace_notify';
+import { changeDesktop } from '../../../../standin/desktop/state';
 import { shownNotifications } from '../../../../standin/electron/desktop';
 import { passShortWaits } from '../../../quick-waits';
 
+beforeEach(passShortWaits);
 afterEach(() => vi.restoreAllMocks());
 
 it('writes a text and reads it back', async () => {
@@ -14,27 +16,37 @@ it('writes a text and reads it back', async () => {
       effect: { verified: true, method: 'clipboard-readback' },
     });
   }
-  vi.spyOn(clipboard, 'readText').mockResolvedValueOnce('a\r\n').mockRejectedValueOnce(new Error());
-  expect(await clipboardTool.run({ text: 'a\n' })).toMatchObject({ effect_verified: false });
-  expect(await clipboardTool.run({ text: 'a' })).toMatchObject({
-    ...{ success: true, readback: '', effect_verified: null },
-    hint: expect.stringMatching(/^【无法确认】/),
-  });
-});
-
-it('tries thrice while another program holds the clipboard', async () => {
-  passShortWaits();
-  const write = vi.spyOn(clipboard, 'writeText').mockRejectedValue(new Error('in use'));
-  expect(await clipboardTool.run({ text: 'a' })).toMatchObject({
-    ...{ success: false, set: false, text: 'a' },
-    error: { code: 'CLIPBOARD_BUSY' },
-    effect: { verified: null, method: 'none' },
+  const write = vi.spyOn(clipboard, 'writeText');
+  vi.spyOn(clipboard, 'readText').mockResolvedValue('a\r\n');
+  expect(await clipboardTool.run({ text: 'a\n' })).toMatchObject({
+    ...{ success: true, readback: 'a\r\n', effect_verified: false },
+    hint: expect.stringMatching(/^【回读不一致】/),
   });
   expect(write).toHaveBeenCalledTimes(3);
 });
 
+const hold = (isClipboardHeld: boolean) =>
+  changeDesktop(desktop => void Object.assign(desktop, { isClipboardHeld }));
+
+it('neither writes nor reads what another program holds, and says so', async () => {
+  await clipboard.writeText('full');
+  hold(true);
+  for (const text of ['a', '', null]) {
+    expect(await clipboardTool.run({ text })).toMatchObject({
+      ...{ success: false, error: { code: 'CLIPBOARD_BUSY' } },
+      effect: { verified: null, method: 'none' },
+    });
+  }
+  const { has } = clipboard;
+  vi.spyOn(clipboard, 'has').mockImplementationOnce(type => {
+    hold(false);
+    return has(type);
+  });
+  expect(await clipboardTool.run()).toMatchObject({ success: true, text: 'full' });
+});
+
 it('reads text and picture', async () => {
-  await clipboard.writeText('');
+  clipboard.clear();
   expect(await clipboardTool.run({ text: null })).toMatchObject({
     ...{ text: '', image: null },
     hint: expect.stringMatching(/^【剪贴板是空的】/),

@@ -157,10 +157,8 @@ it('finds several lines whatever ends them', async () => {
 });
 
 it('compares but for line ends and blanks behind the text', async () => {
-  const injectKeys = () => {};
-  const read = vi.spyOn(clipboard, 'readText');
   const compare = async (held: string, expected: string | null) => {
-    read.mockResolvedValue(held);
+    const injectKeys = () => clipboard.writeText(held);
     return (await readbackAndCompare(expected, { injectKeys })).matched;
   };
   expect(await compare('a\r\nb \r\n', 'a\nb')).toBe(true);
@@ -186,7 +184,8 @@ it('says why nothing could be read', async () => {
   expect(readDesktop().clipboard).toBe(SENTINEL);
   expect(injectKeys.mock.calls).toEqual([[['control', 'a']], [['control', 'c']]]);
 
-  const write = vi.spyOn(clipboard, 'writeText').mockRejectedValue(new Error('in use'));
+  const write = vi.spyOn(clipboard, 'writeText');
+  changeDesktop(desktop => void Object.assign(desktop, { isClipboardHeld: true }));
   expect(await readbackAndCompare('a', { injectKeys })).toEqual({ ...none, skipped: 'clipboard-busy' });
   expect(write).toHaveBeenCalledTimes(3);
   expect(injectKeys).toHaveBeenCalledTimes(2);
