@@ -74,7 +74,7 @@ export function fuse(sources: Sources): Fusion {
   const entries = kept.filter(box => !bars.includes(box));
   const orphans: Found[] = [];
   for (const word of read) {
-    if (nameBox(entries, word)) continue;
+    if (nameBox(entries, word, read)) continue;
     orphans.push({ ...word, clickable: bars.some(bar => isInside(word, bar)) });
   }
 
@@ -167,13 +167,19 @@ function wordFrom(
   return [{ label, ...centerOf(rect), ...isWord, rect }];
 }
 
-/** Gives a word to the smallest box around its centre that has no name yet. */
-function nameBox(boxes: Found[], word: Found): boolean {
+/**
+ * Gives a word to the smallest box around its centre that has no name yet. A box with several lines may be several rows
+ * of a list, so that its middle lies in another one: then the word's own place is the one to click.
+ */
+function nameBox(boxes: Found[], word: Found, words: Found[]): boolean {
   const area = ({ rect: { width, height } }: Found) => width * height;
   const around = boxes.filter(box => !box.label && isInside(word, box));
   const smallest = around.toSorted((a, b) => area(a) - area(b))[0];
-  if (smallest) Object.assign(smallest, { label: word.label, source: 'measure+ocr' });
-  return smallest !== undefined;
+  if (!smallest) return false;
+  const { label, cx, cy } = word;
+  const hasRows = hasLines(words.filter(other => isInside(other, smallest)));
+  Object.assign(smallest, { label, source: 'measure+ocr', ...(hasRows && { cx, cy }) });
+  return true;
 }
 
 /** Goes by the word's centre. */
@@ -183,9 +189,12 @@ const isInside = ({ rect: { x, y, width, height } }: Found, { rect }: Found) =>
 /** Whether some of the words stand side by side, as in a menu bar. */
 const hasColumns = (words: Found[]) => words.some(word => words.some(other => isBeside(word, other)));
 
+const hasLines = (words: Found[]) => words.some(word => words.some(other => !isOnLine(word, other)));
+
+const isOnLine = (a: Found, b: Found) => Math.abs(a.cy - b.cy) < b.rect.height / 2;
+
 const isBeside = (a: Found, b: Found) =>
-  Math.abs(a.cy - b.cy) < b.rect.height / 2 &&
-  Math.abs(a.cx - b.cx) > Math.max(a.rect.width, b.rect.width) / 2;
+  isOnLine(a, b) && Math.abs(a.cx - b.cx) > Math.max(a.rect.width, b.rect.width) / 2;
 
 /** Edges count as inside. */
 const _contains = ({ x, y, width, height }: Rectangle, px: number, py: number) =>

@@ -53,6 +53,18 @@ describe('fuse', () => {
     ]);
   });
 
+  it('clicks a box with several rows at the word that it is named after', () => {
+    const { elements } = fuse({
+      measure: [box(0, 0, 200, 60), box(0, 100, 200, 60)],
+      ocr: [word('第一行', 10, 8), word('第二行', 10, 40), word('单独', 10, 108)],
+    });
+    const rect = { x: 0, y: 0, width: 200, height: 60 };
+    expect(elements.slice(0, 2)).toMatchObject([
+      { label: '第一行', cx: 15, cy: 13, rect },
+      { label: '单独', cx: 100, cy: 130 },
+    ]);
+  });
+
   it('drops only a tiny box on the centre of a control', () => {
     const at = (measure: object) =>
       fuse({ uia: [control('x', 52, 52)], measure: [measure] }).stats.iouDropped;
