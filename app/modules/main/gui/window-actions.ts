@@ -78,11 +78,10 @@ export function foregroundWindow(timeoutMs = 5000): Foreground {
   return { title: title.join('\t').trim(), handles: [hwnd, owner].flatMap(handle => handle || []) };
 }
 
-/** By its handle, where there is one: others may have the same title. Null when there is nothing to go by. */
+/** By its handle, where there is one: titles change, and others may have the same. Null when there is nothing to go by. */
 export function isForeground({ hwnd, title }: { hwnd: string; title: string }, front: Foreground) {
-  if (hwnd && front.handles.length > 0 && !front.handles.includes(hwnd)) return false;
-  if (front.title && title) return front.title.includes(title) || title.includes(front.title);
-  return hwnd && front.handles.length > 0 ? true : null;
+  if (hwnd && front.handles.length > 0) return front.handles.includes(hwnd);
+  return front.title && title ? front.title.includes(title) || title.includes(front.title) : null;
 }
 
 /** For a window that did not wake: the same by other means. False when the window is gone. */

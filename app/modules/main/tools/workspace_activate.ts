@@ -30,9 +30,12 @@ const parameters = {
 
 /** What the window is known by. */
 interface Wanted {
+  /** Empty when only its process is known. */
   hwnd: string;
   title: string;
   pid: number;
+  /** As the caller named it. */
+  target: string;
 }
 
 export default defineTool({
@@ -45,15 +48,15 @@ export default defineTool({
   run(params) {
     const wanted = identify(params);
     if ('success' in wanted) return wanted;
-    const { hwnd, title, pid } = wanted;
-    const success = wakeWindow(hwnd ? { hwnd } : { pid, title });
+    const { hwnd, pid, target } = wanted;
+    const success = wakeWindow(hwnd ? { hwnd } : { pid });
     const front = foregroundWindow(FOREGROUND_MS);
     const verified = isForeground(wanted, front);
     const window = find(wanted);
     return {
       success,
       activated: success,
-      target: describe(wanted),
+      target,
       effect_verified: verified,
       effect_method: 'foreground-check',
       foreground_title: front.title,
@@ -73,20 +76,20 @@ function identify(params: ParametersOf<typeof parameters>): Wanted | ReturnType<
   const hwnd = (params.hwnd ?? '').trim();
   if (hwnd) {
     const target = resolveTargetWindow({ hwnd }, { requireExplicit: true });
-    if (target.ok) return { hwnd, title: target.window.title || title, pid };
-    return refusal(target.error, target.hint, `${target.hint} 也可以改用 windowTitle 传。`);
+    if (!target.ok) return refusal(target.error, target.hint, `${target.hint} 也可以改用 windowTitle 传。`);
+    const known = target.window.title || title;
+    return { hwnd, title: known, pid, target: `hwnd=${hwnd} title="${known}"` };
   }
-  if (title || pid) return { hwnd, title, pid };
+  if (pid) return { hwnd, title, pid, target: `pid=${pid}` };
+  if (title) {
+    const { window } = resolveTargetWindow({ windowTitle: title }, { requireExplicit: true });
+    return { hwnd: window?.hwnd ?? '', title, pid, target: `title="${title}"` };
+  }
   return refusal(
     'MISSING_TARGET',
     '缺少定位参数：请传 hwnd、windowTitle 或 pid',
     '先用 window_mgmt list 拿到真实 hwnd/标题，或 process_mgmt list 拿 pid，再传进来。',
   );
-}
-
-function describe({ hwnd, title, pid }: Wanted): string {
-  if (hwnd) return `hwnd=${hwnd} title="${title}"`;
-  return pid ? `pid=${pid}` : `title="${title}"`;
 }
 
 function find({ hwnd, title, pid }: Wanted): ModelWindow | null {

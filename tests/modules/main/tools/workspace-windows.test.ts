@@ -34,7 +34,7 @@ describe('activating', () => {
   it.each([
     [{ hwnd: ' 2 ', windowTitle: 'x', pid: 10 }, 2, 'hwnd=2 title="Notes"', true],
     [{ hwnd: '3' }, 3, 'hwnd=3 title=""', true],
-    [{ windowTitle: 'Note' }, 1, 'title="Note"', true],
+    [{ windowTitle: 'note' }, 1, 'title="note"', true],
     [{ windowTitle: 'Note', pid: 20 }, 2, 'pid=20', true],
     [{ pid: 20 }, 2, 'pid=20', null],
   ])('%j brings up window %i', async (params, hwnd, target, verified) => {
@@ -66,14 +66,14 @@ describe('activating', () => {
 
   it('tells when there is no such window, and when another one with its title stays in front', async () => {
     setDesktop({ windows: readDesktop().windows, foreground: 1 });
-    expect(await activateTool.run({ windowTitle: 'notes' })).toMatchObject({
-      ...{ success: false, activated: false, effect_verified: false, window: { hwnd: '1' } },
-      hint: expect.stringMatching(/^【激活失败】.* 窗口位置/),
+    expect(await activateTool.run({ windowTitle: 'gone' })).toMatchObject({
+      ...{ success: false, activated: false, effect_verified: false, window: null },
+      hint: expect.stringMatching(/^【激活失败】/),
     });
-    const foreground = (handles: string) =>
+    const foreground = (handles: string, title = 'Notes') =>
       putPrograms({
         powershell: `case $VQR_ACTION$VQR_SIGN in
-          foreground) printf '${handles}\\tNotes' ;;
+          foreground) printf '${handles}\\t${title}' ;;
           hwnd) echo WAKE_OK ;;
           *) echo '2|Notes|W|1|0|0|5|5|0|0' ;;
         esac`,
@@ -83,7 +83,8 @@ describe('activating', () => {
       ...{ success: true, effect_verified: false },
       hint: expect.stringContaining('当前前台是「Notes」而不是目标'),
     });
-    foreground('7\\t2');
+    // Its own dialog.
+    foreground('7\\t2', 'Save as');
     expect(await activateTool.run({ hwnd: '2' })).toMatchObject({ effect_verified: true });
     vi.unstubAllEnvs();
   });
