@@ -49,9 +49,12 @@ public static class ControlList {
       }
     }
     string wanted = handle != null ? "句柄为 " + handle + " " : "标题含「" + title + "」";
+    string missing = type != ""
+      ? "没有 " + type + " 类型的控件：不传 controlType 再列一次，看它有哪些。"
+      : "没有列出任何控件（自绘界面不提供控件信息）。";
     diagnosis = controls.Count > 0 ? "" : windows.Count == 0
       ? "没有" + wanted + "的可用窗口（最小化或无响应的窗口也列不出控件）。"
-      : "找到 " + windows.Count + " 个窗口，但没有符合条件的控件（自绘界面不提供控件信息）。";
+      : "找到 " + windows.Count + " 个窗口，但" + missing;
     return controls;
   }
 

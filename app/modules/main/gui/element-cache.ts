@@ -4,7 +4,7 @@ import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
 import { isInSight, type Rectangle, rounded, sidesOf } from './rectangle';
 import { displayPlaces } from './screen-map';
-import { type ModelWindow, toModelWindow, topLevelWindow } from './window-target';
+import { listWindows, type ModelWindow, toModelWindow, topLevelWindow, windowsTitled } from './window-target';
 
 export interface CachedElement {
   id: number;
@@ -20,14 +20,22 @@ export interface CachedElement {
 }
 
 export type Lookup =
-  | { ok: true; item: CachedElement; ageMs: number }
+  | { ok: true; item: CachedElement; ageMs: number; seenIn: Observed }
   | {
       ok: false;
-      error: 'NO_CACHE' | 'EXPIRED' | 'WINDOW_MOVED' | 'OUT_OF_RANGE' | 'NOT_CLICKABLE';
+      error: 'NO_CACHE' | 'EXPIRED' | 'SCROLLED' | 'WINDOW_MOVED' | 'OUT_OF_RANGE' | 'NOT_CLICKABLE';
       hint: string;
       item?: CachedElement;
       ageMs?: number;
     };
+
+/** What was looked at. */
+export interface Observed {
+  /** Those that were meant, as they lay then; none when it was the whole screen. */
+  windows: ModelWindow[];
+  /** The handles of all that were open then, theirs and those of others. */
+  open: string[];
+}
 
 export const TTL_MS = 30_000;
 export const MAX_ITEMS = 300;
@@ -37,15 +45,27 @@ const NAME_LENGTH = 20;
 interface Observation {
   at: number;
   windowTitle: string;
-  /** The one that was looked at, as it lay then. */
-  window: ModelWindow | null;
+  seenIn: Observed;
   items: CachedElement[];
+  /** Whether the wheel has been turned since. */
+  isScrolled?: boolean;
 }
 
 let observation: Observation | null = null;
 
+/** What an observation of this window, or of all whose title contains the text, looks at. */
+export function observedBy({ hwnd, windowTitle }: { hwnd?: unknown; windowTitle?: unknown }): Observed {
+  const [handle, title] = [textOf(hwnd).trim(), textOf(windowTitle).trim()];
+  if (!handle && !title) return NOTHING;
+  const all = listWindows();
+  const meant = handle ? all.filter(window => window.hwnd === handle) : windowsTitled(all, title);
+  return { windows: meant.map(window => toModelWindow(window)), open: all.map(window => window.hwnd) };
+}
+
+const NOTHING: Observed = { windows: [], open: [] };
+
 /** Answers how many of the elements can be clicked. Without any the observation before stays. */
-export const store = (controls: unknown, windowTitle?: unknown, window: ModelWindow | null = null): number =>
+export const store = (controls: unknown, windowTitle?: unknown, seenIn = NOTHING): number =>
   attempt(() => {
     if (!Array.isArray(controls) || controls.length === 0) return 0;
     const displays = displayPlaces();
@@ -54,7 +74,7 @@ export const store = (controls: unknown, windowTitle?: unknown, window: ModelWin
       .filter(Boolean)
       .slice(0, MAX_ITEMS)
       .map((control, index) => cached(control, index, displays));
-    observation = items.length ? { at: Date.now(), windowTitle: textOf(windowTitle), window, items } : null;
+    observation = items.length ? { at: Date.now(), windowTitle: textOf(windowTitle), seenIn, items } : null;
     return items.filter(({ clickable }) => clickable).length;
   }, 0);
 
@@ -111,7 +131,15 @@ export function get(id: unknown): Lookup {
       hint: `编号已过期（${Math.round(ageMs / 1000)} 秒前观察的，有效期 ${TTL_MS / 1000} 秒）。界面可能已经变了，请重新调用 rpa_uia 拿新编号；或直接用 x/y 坐标点。`,
     };
   }
-  const { items } = observation;
+  const { items, isScrolled, seenIn } = observation;
+  if (isScrolled) {
+    return {
+      ok: false,
+      error: 'SCROLLED',
+      ageMs,
+      hint: '观察之后滚动过，原来的位置上现在可能是别的东西，所以什么都没有点。请重新调用 rpa_uia 拿新编号。',
+    };
+  }
   const item = items.find(element => element.id === Number(id));
   if (!item) {
     const ids = items.map(element => element.id);
@@ -129,21 +157,28 @@ export function get(id: unknown): Lookup {
       hint: `编号 ${item.id}「${item.name.slice(0, NAME_LENGTH)}」没有有效坐标，点不了。换一个有坐标的编号，或用 rpa_uia 的 includeFull 重新枚举拿完整矩形。`,
     };
   }
-  const { window } = observation;
-  if (window && hasMoved(window)) {
+  // What lies outside of them was seen on the screen, whoever it belongs to.
+  const windows = seenIn.windows.filter(({ rect }) => isInSight(item.cx, item.cy, [rect]));
+  const moved = windows.find(hasMoved);
+  if (moved) {
     return {
       ok: false,
       error: 'WINDOW_MOVED',
       item,
-      hint: `「${window.title}」在观察之后移动过、改过大小或已经关闭，原来的位置上现在可能是别的东西，所以什么都没有点。请重新调用 rpa_uia 拿新编号。`,
+      hint: `「${moved.title}」在观察之后移动过、改过大小或已经关闭，原来的位置上现在可能是别的东西，所以什么都没有点。请重新调用 rpa_uia 拿新编号。`,
     };
   }
-  return { ok: true, item, ageMs };
+  return { ok: true, item, ageMs, seenIn: { ...seenIn, windows } };
 }
 
 function hasMoved({ hwnd, rect }: ModelWindow): boolean {
   const now = toModelWindow(topLevelWindow(hwnd))?.rect;
   return !now || sidesOf(now) !== sidesOf(rect);
+}
+
+/** The numbers are no longer good: something else may lie wherever the elements were. */
+export function noteScroll(): void {
+  if (observation) observation.isScrolled = true;
 }
 
 /** For diagnosis: the observation with its first elements. */

@@ -1,11 +1,10 @@
 // Clicks, drags and scrolls like a hand. Places are physical pixels of the virtual desktop, used as they are.
-import { spawnSync } from 'node:child_process';
-import { messageOf } from '../../../common/error-text';
 import { stepsOf } from '../../../common/heartbeat';
 import { pause, sleep } from '../../../common/sleep';
 import type { ToolContext } from '../../../common/tool-types';
-import { decodeOut } from '../files/decode-out';
+import { failureOf, runChild } from '../processes/run-child';
 import { logStep } from './debug-log';
+import { noteScroll } from './element-cache';
 import { inputLibrary } from './input-library';
 import { findReplayExe, scriptArguments, useNative } from './native-host';
 import { askReplayOnce } from './replay-once';
@@ -118,22 +117,22 @@ async function carryOut(texts: Texts, { what, resident, command, scriptArgs }: A
     if (reply === 'OK') return true;
     log(texts.helperFailed(what));
   }
-  runClickScript(texts, what, scriptArgs.map(String));
+  await runClickScript(texts, what, scriptArgs.map(String));
   return true;
 }
 
-function runClickScript(texts: Texts, what: string, values: string[]): void {
+async function runClickScript(texts: Texts, what: string, values: string[]): Promise<void> {
   const args = [...scriptArguments('rpa_click.ps1'), ...values];
   const commandLine = args.map(arg => (arg.endsWith('.ps1') ? `"${arg}"` : arg)).join(' ');
   log(`${texts.script}: powershell ${commandLine}`);
-  const run = spawnSync('powershell', args, { timeout: SCRIPT_MS, killSignal: 'SIGKILL', windowsHide: true });
-  const [stdout, stderr] = [run.stdout, run.stderr].map(output => decodeOut(output ?? '').trim());
-  if (run.status === 0) {
+  const run = await runChild('powershell', args, { timeoutMs: SCRIPT_MS });
+  const [stdout, stderr] = [run.stdout.trim(), run.stderr.trim()];
+  const error = failureOf(run);
+  if (!error) {
     log(`${texts.scriptDone}: ${what} stdout=${stdout}`);
     return;
   }
-  const error = run.error ? messageOf(run.error) : `退出码 ${run.status}`;
-  log(texts.scriptFailed(what, error, stderr ?? ''));
+  log(texts.scriptFailed(what, error, stderr));
   throw new Error(`鼠标操作失败: ${error}${stderr && ` ${stderr}`}`);
 }
 
@@ -156,7 +155,10 @@ const MOST_NOTCHES = 10;
 
 const between = (low: number, high: number) => low + Math.floor(Math.random() * (high - low + 1));
 
-const turnWheel = (amount: number) => inputLibrary().scrollMouse(0, amount);
+function turnWheel(amount: number): void {
+  noteScroll();
+  inputLibrary().scrollMouse(0, amount);
+}
 
 /** Turns the wheel over the window under the pointer, by notches: up for a positive total, else down. */
 export async function humanizedScroll(total: number, options: ScrollOptions = {}): Promise<void> {

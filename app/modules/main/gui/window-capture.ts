@@ -3,11 +3,11 @@ import { type Display, type NativeImage, type Size, screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
 import { between, centreOf, encoded, physicalSizeOf, ratioOf } from './display-picture';
-import { type Rectangle, rounded } from './rectangle';
+import { overlapOf, type Rectangle, rounded, sidesOf } from './rectangle';
 import { type Grab, grabScreen } from './screen-grab';
 import { mapForPhysPoint } from './screen-map';
 import type { Monitor } from './system-calls';
-import { coverOf } from './window-check';
+import { coverOf, withoutBorders } from './window-check';
 import {
   listMonitors,
   type ModelWindow,
@@ -107,18 +107,20 @@ export async function captureWindow(params: TargetParams, opts: CaptureOptions =
     return degenerate(context, { size, grab, place, ratio, part, rect: window.rect });
   }
   const { png, size: encodedSize } = await encoded(picture, opts.widest);
+  const shown = placeOf(part, place, ratio);
   const cover = isFullScreen ? undefined : await coverOf(window).catch(() => undefined);
+  const isCut = !isFullScreen && !isWithin(withoutBorders(window.rect), shown);
   return {
     ok: true,
     buf: png,
     bounds: isFullScreen ? place : window.rect,
-    shown: placeOf(part, place, ratio),
+    shown,
     image_bounds: part,
     size: encodedSize,
     window,
     fallback: isFullScreen ? 'full-screen' : '',
     error: '',
-    hint: successHint(window, diagDisplay, grab.sources.length, isFullScreen, cover),
+    hint: successHint(window, diagDisplay, grab.sources.length, { isFullScreen, isCut, cover }),
     diagDisplay,
   };
 }
@@ -182,8 +184,13 @@ const placeOf = (part: Rectangle, display: Rectangle, ratio: { x: number; y: num
 
 const isWhole = (part: Rectangle, size: Size) => part.width === size.width && part.height === size.height;
 
-const minimizedHint = ({ title }: ModelWindow) =>
-  `窗口「${title}」已最小化，截不到内容。先 workspace_activate({windowTitle:"${title}"}）还原它，再截图。`;
+const isWithin = (inner: Rectangle, outer: Rectangle) => {
+  const common = overlapOf(inner, outer);
+  return common !== undefined && sidesOf(common) === sidesOf(inner);
+};
+
+const minimizedHint = ({ title, hwnd }: ModelWindow) =>
+  `窗口「${title}」已最小化，截不到内容。先 workspace_activate({hwnd:"${hwnd}"}) 还原它，再截图。`;
 
 const grabHint = (reason: string) =>
   `截屏失败（${reason}）。${
@@ -234,14 +241,17 @@ function successHint(
   { title, hwnd, rect }: ModelWindow,
   display: DisplayChoice,
   sources: number,
-  isFullScreen: boolean,
-  cover?: string,
+  { isFullScreen, isCut, cover }: { isFullScreen: boolean; isCut: boolean; cover: string | undefined },
 ): string {
   const name = 'monName' in display ? display.monName : display.mode;
   const id = 'wantDisplayId' in display ? display.wantDisplayId : null;
   const place = `「${title}」位置 (${rect.x},${rect.y})，大小 ${times(rect)}（含标题栏）。`;
-  const whole = cover
-    ? `【窗口被挡住】${place}**它前面有${cover}，图里挡住的部分不是这个窗口的内容**。先 window_mgmt({action:"focus", hwnd:"${hwnd}"}) 把它带到前面，再截一次。`
+  const cut = isCut
+    ? `**它有一部分在这块屏幕外面，图里没有**。先 window_mgmt({action:"resize", hwnd:"${hwnd}", x, y, width, height}) 把它整个移进来，再截一次。`
+    : '';
+  const missing = [cover, cut].filter(Boolean).join('');
+  const whole = missing
+    ? `【${cover ? '窗口被挡住' : '只截到一部分'}】${place}${missing}`
     : `【已截到窗口】${place}**图里已经能看到整个窗口，不用再截别的区域**。`;
   return [
     isFullScreen ? `【窗口矩形无效，已退回全屏截图】窗口「${title}」rect 是空的。` : whole,

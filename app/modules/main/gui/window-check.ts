@@ -1,11 +1,18 @@
 // Whether keys and mouse reach the window that is meant. It is asked right before they are used: Windows may refuse to
 // bring a window to the front, and another one can come up at any time.
 import { _getCursorPos } from './cursor';
-import { measureForeground, type SeenWindow, windowsUnder, windowUnder } from './measure-window';
+import type { Observed } from './element-cache';
+import {
+  measureForeground,
+  type SeenWindow,
+  windowInFront,
+  windowsUnder,
+  windowUnder,
+} from './measure-window';
 import { overlapOf, type Rectangle } from './rectangle';
-import { mapForPhysPoint } from './screen-map';
+import { displayPlaces, mapForPhysPoint } from './screen-map';
 import type { Point } from './system-calls';
-import type { ModelWindow } from './window-target';
+import { type ModelWindow, toModelWindow } from './window-target';
 
 /** Menus and lists have no title, or that of their program. */
 const MENU = /menu|popup/i;
@@ -15,12 +22,14 @@ const NO_MENU = /^(#32770|Shell_\w*TrayWnd|WorkerW)$/;
 export const isMenu = ({ title, className }: Pick<SeenWindow, 'title' | 'className'>) =>
   MENU.test(className) || (!title && !NO_MENU.test(className));
 
+type WindowId = Pick<ModelWindow, 'hwnd' | 'pid'>;
+
 /** The window itself, or one of the menus and lists that its program shows above it. */
-const isPartOf = ({ hwnd, pid }: ModelWindow, seen: SeenWindow): boolean =>
+const isPartOf = ({ hwnd, pid }: WindowId, seen: SeenWindow): boolean =>
   seen.hwnd === hwnd || (isMenu(seen) && (seen.pid === pid || seen.owners.includes(hwnd)));
 
 /** True also for a dialog of its own. */
-const getsKeys = (window: ModelWindow, front: SeenWindow) =>
+const getsKeys = (window: WindowId, front: SeenWindow) =>
   isPartOf(window, front) || front.owners.includes(window.hwnd);
 
 /** What is in front, when keys that are meant for the window go there: itself, or a dialog of its own. */
@@ -54,13 +63,37 @@ export async function liesAt(window: ModelWindow, { x, y }: Point): Promise<bool
   return seen !== null && isPartOf(window, seen);
 }
 
+/** Which of the observed windows is meant at the point: what lies there, if it was there then, too. */
+export async function meantAt({ windows, open }: Observed, { x, y }: Point): Promise<ModelWindow | null> {
+  const seen = windows.length > 0 ? await windowUnder(x, y) : null;
+  const isOwnDialog = windows.some(({ hwnd }) => seen?.owners.includes(hwnd)) && open.includes(seen!.hwnd);
+  if (isOwnDialog) return toModelWindow(seen);
+  return windows.find(window => seen && isPartOf(window, seen)) ?? windows[0] ?? null;
+}
+
+/** Whether what lies at the point has the keyboard already, so that a click there brings nothing up. */
+export async function isUpAt({ x, y }: Point): Promise<boolean> {
+  const [seen, front] = await Promise.all([windowUnder(x, y), windowInFront()]);
+  return seen !== null && front !== null && isPartOf(front, seen);
+}
+
+/** Fails for a place off the screens, where the pointer would stop at their edge. */
+export function checkOnScreen(x: number, y: number): void {
+  const displays = displayPlaces();
+  if (displays.length === 0 || displays.some(display => isInside(display, x, y))) return;
+  const places = displays.map(display => `(${display.x},${display.y}) ${display.width}×${display.height}`);
+  throw failure(
+    `${pointName(x, y)} 不在任何屏幕上，所以什么都没有做。现有屏幕：${places.join('、')}。重新取坐标，再重试。`,
+  );
+}
+
 /** Fails unless the window lies at the point. Where no window is meant, any will do. */
 export async function checkPoint(window: ModelWindow | null, x: number, y: number): Promise<void> {
+  checkOnScreen(x, y);
   if (!window) return;
-  // Off the screens the pointer stops at their edge.
-  const seen = mapForPhysPoint(x, y) && (await windowUnder(x, y));
+  const seen = await windowUnder(x, y);
   if (seen && isPartOf(window, seen)) return refuseBlocked(seen);
-  const place = `(${Math.round(x)},${Math.round(y)})`;
+  const place = pointName(x, y);
   if (!seen || !isInside(window.rect, x, y)) throw failure(`${place} ${elsewhere(window)}`);
   throw await outOfReach(window, `${place} 处是${nameOf(seen)}，不是「${window.title}」`, seen);
 }
@@ -88,6 +121,8 @@ export async function checkPasted(window: ModelWindow | null): Promise<void> {
   );
 }
 
+const pointName = (x: number, y: number) => `(${Math.round(x)},${Math.round(y)})`;
+
 const isInside = (rect: Rectangle, x: number, y: number) =>
   overlapOf(rect, { x, y, width: 1, height: 1 }) !== undefined;
 
@@ -107,7 +142,7 @@ const nameOf = ({ title, className }: SeenWindow) =>
   title || className ? `「${title || className}」` : '桌面';
 
 async function outOfReach(window: ModelWindow, reason: string, other: SeenWindow): Promise<Error> {
-  return failure(`${reason}，所以什么都没有做。${await wayOut(window, other)}`);
+  return failure(`${reason}，所以什么都没有做。${await wayOut(window, other)}，再重试。`);
 }
 
 const OUT_OF_REACH = 'WINDOW_OUT_OF_REACH';
@@ -118,26 +153,33 @@ export const failure = (message: string) => Object.assign(new Error(message), { 
 export const isOutOfReach = (error: unknown) => (error as { code?: unknown } | null)?.code === OUT_OF_REACH;
 
 /** Windows never refuses a click on what can be seen of a window. What covers the one in front stays on top of all. */
-async function wayOut(window: ModelWindow, other: SeenWindow): Promise<string> {
+export async function wayOut(window: ModelWindow, other: SeenWindow): Promise<string> {
   if (other.owners.includes(window.hwnd)) {
-    return `那是它自己的对话框：先处理它（传 hwnd:"${other.hwnd}"）。`;
+    return `那是它自己的对话框：先处理它（传 hwnd:"${other.hwnd}"）`;
   }
   const spot = (await isInFront(window)) ? undefined : await visibleSpot(window);
   if (spot) {
-    return `先点一下它露出来的地方，把它带到前面：workspace_click({hwnd:"${window.hwnd}", x:${spot.x}, y:${spot.y}})，再重试。`;
+    return `先点一下它露出来的地方，把它带到前面：workspace_click({hwnd:"${window.hwnd}", x:${spot.x}, y:${spot.y}})`;
   }
-  return `先用 window_mgmt({action:"minimize", hwnd:"${other.hwnd}"}) 让它让开，再重试。`;
+  return `先用 window_mgmt({action:"minimize", hwnd:"${other.hwnd}"}) 让它让开`;
 }
 
 const ROWS = [0, 0.5, 0.25, 0.75, 1];
 const COLUMNS = [0.5, 0.3, 0.7, 0.1, 0.9, 0, 1];
-/** Half a title bar, where a click does nothing else. */
+/** Half a title bar, where a click does nothing else, on a display that isn't scaled. */
 const MARGIN = 14;
 
+/** What people see of a window: its borders are invisible, and hang over the edges of the display when it is maximised. */
+export function withoutBorders({ x, y, width, height }: Rectangle): Rectangle {
+  const scale = mapForPhysPoint(x + width / 2, y + height / 2)?.d.scaleFactor || 1;
+  const margin = Math.round(MARGIN * scale);
+  return { x: x + margin, y: y + margin, width: width - 2 * margin, height: height - 2 * margin };
+}
+
 /** Places all over the window, as far as it lies on a display. */
-function spotsOf({ rect: { x, y, width, height } }: ModelWindow): Point[] {
-  const along = (start: number, length: number, share: number) =>
-    Math.round(start + MARGIN + (length - 2 * MARGIN) * share);
+function spotsOf({ rect }: ModelWindow): Point[] {
+  const { x, y, width, height } = withoutBorders(rect);
+  const along = (start: number, length: number, share: number) => Math.round(start + length * share);
   return ROWS.flatMap(row =>
     COLUMNS.map(column => ({ x: along(x, width, column), y: along(y, height, row) })),
   ).filter(spot => mapForPhysPoint(spot.x, spot.y));
@@ -149,9 +191,13 @@ export async function visibleSpot(window: ModelWindow): Promise<Point | undefine
   return spots.find((_, index) => seen[index]?.hwnd === window.hwnd);
 }
 
-/** What another window that hides a part of this one is called. Its own dialogs are what people see of it, too. */
+/** Says which other window hides a part of this one, and what helps. Its own dialogs are what people see of it, too. */
 export async function coverOf(window: ModelWindow): Promise<string | undefined> {
   const seen = await windowsUnder(spotsOf(window));
   const other = seen.find(each => each && !getsKeys(window, each));
-  return other ? nameOf(other) : undefined;
+  if (!other) return undefined;
+  const remedy = (await isInFront(window))
+    ? `window_mgmt({action:"minimize", hwnd:"${other.hwnd}"}) 让它让开`
+    : `window_mgmt({action:"focus", hwnd:"${window.hwnd}"}) 把窗口带到前面`;
+  return `**它前面有${nameOf(other)}，图里挡住的部分不是这个窗口的内容**。先 ${remedy}，再截一次。`;
 }

@@ -1,9 +1,10 @@
 // Brings the window that a tool's parameters name to the front before the tool acts, and words for the model what came
-// of it. It stops no action: that is for the checks right before keys and mouse are used.
+// of it. It stops only what is meant for a closed window: the rest is for the checks right before keys and mouse are
+// used.
 import { messageOf } from '../../../common/error-text';
 import { sleep } from '../../../common/sleep';
 import type { SeenWindow } from './measure-window';
-import { frontOf } from './window-check';
+import { failure, frontOf } from './window-check';
 import { type ModelWindow, resolveTargetWindow, toModelWindow, type WindowRecord } from './window-target';
 import { wakeWindow } from './window-wake';
 
@@ -40,8 +41,9 @@ export async function prepareWindow(
   const { hwnd, windowTitle } = params;
   const preparation: Preparation = { window: null, activated: null, error: '', hintSuffix: '' };
   if (!hwnd && !windowTitle) return preparation;
+  const target = resolveTargetWindow({ hwnd, windowTitle }, { requireExplicit: true });
+  if (target.error === 'HWND_NOT_FOUND') throw failure(closed(hwnd));
   try {
-    const target = resolveTargetWindow({ hwnd, windowTitle }, { requireExplicit: true });
     if (!target.ok)
       return { ...preparation, activated: false, error: target.error, hintSuffix: notFound(target.error) };
     preparation.window = toModelWindow(target.window);
@@ -65,6 +67,15 @@ export async function prepareWindow(
 export const windowFields = ({ window, activated }: Preparation) =>
   window ? { window, activate_ok: activated } : {};
 
+/** Titles change, so one that no window has stops nothing. But then nobody knows what was reached. */
+export const withWindowNote = <Receipt extends { effect_verified: boolean | null; hint: string }>(
+  { window, hintSuffix, error }: Preparation,
+  receipt: Receipt,
+) =>
+  error && !window
+    ? { ...receipt, effect_verified: null, hint: `${hintSuffix.trim()} ${receipt.hint}` }
+    : { ...receipt, hint: receipt.hint + hintSuffix };
+
 /** The same after a click in the window, which brings up what it hits. */
 export const reachedFields = ({ window }: Preparation) => (window ? { window, activate_ok: true } : {});
 
@@ -72,6 +83,9 @@ function placeNow(window: WindowRecord): ModelWindow {
   const now = resolveTargetWindow({ hwnd: window.hwnd });
   return toModelWindow(now.window ?? window);
 }
+
+const closed = (hwnd: unknown) =>
+  `句柄 ${hwnd} 不在可见窗口里（可能已关闭），所以什么都没有做。用 window_mgmt({action:"list"}) 找到新的窗口，改传它的 hwnd。`;
 
 const choiceNote = (choice: string) =>
   choice && `${choice}要的是另一个，就用 window_mgmt list 查它的 hwnd，改传 hwnd。`;

@@ -170,9 +170,14 @@ function withHandle(windows: WindowRecord[], hwnd: string): Target {
     : missing('HWND_NOT_FOUND', `句柄 ${hwnd} 不在可见窗口里（可能已关闭）。用 window_mgmt list 重新查。`);
 }
 
-function withTitle(windows: WindowRecord[], title: string): Target {
+/** Those whose title contains the text, whatever its case. */
+export function windowsTitled(windows: WindowRecord[], title: string): WindowRecord[] {
   const wanted = title.toLowerCase();
-  const [window, ...others] = windows.filter(other => other.title.toLowerCase().includes(wanted));
+  return windows.filter(window => window.title.toLowerCase().includes(wanted));
+}
+
+function withTitle(windows: WindowRecord[], title: string): Target {
+  const [window, ...others] = windowsTitled(windows, title);
   if (window) {
     const choice = others.length ? `（共 ${others.length + 1} 个匹配，用了第一个）` : '';
     return found('windowTitle', window, located(window), choice);

@@ -1,19 +1,18 @@
 // Puts text into the input that has the keyboard focus: at once, or key by key like a person. The text travels on a
 // pipe or, for the script that types its short pieces, in the environment: any character arrives, and no process list
 // shows it.
-import { spawnSync } from 'node:child_process';
 import { rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt';
-import { messageOf } from '../../../common/error-text';
 import { endIfCancelled, heartbeat } from '../../../common/heartbeat';
 import type { ToolContext } from '../../../common/tool-types';
-import { decodeOut } from '../files/decode-out';
-import { runChild } from '../processes/run-child';
-import { findTypeExe, outputOf, spawnType, useNative } from './native-host';
+import { failureOf, runChild } from '../processes/run-child';
+import { windowInFront } from './measure-window';
+import { outputOf, spawnType } from './native-host';
 import { encodedCommand, markedScript, scriptText } from './powershell';
-import { foregroundWindow } from './window-actions';
+import { wayOut } from './window-check';
+import { toModelWindow, topLevelWindow } from './window-target';
 
 type Context = Partial<ToolContext> | undefined;
 
@@ -28,25 +27,19 @@ const typingMs = (text: string) => Math.min(120_000, 10_000 + 250 * text.length)
 /** Scripts read no other character safely. */
 const encoded = (text: string) => Buffer.from(text, 'utf16le').toString('base64');
 
-/** Waits for it. The clipboard keeps the text, whose lines end as classic text boxes need it. */
-export function injectText(text?: unknown): void {
+/** The clipboard keeps the text, whose lines end as classic text boxes need it. */
+export async function injectText(text?: unknown): Promise<void> {
   const whole = String(text ?? '').replace(/\r\n?|\n/g, '\r\n');
-  if (!whole || pasteByProgram(whole)) return;
-  const { status, stderr, error } = spawnSync(
-    'powershell',
-    ['-NoProfile', ...encodedCommand(scriptText('paste-text'))],
-    { input: encoded(whole), timeout: SCRIPT_PASTE_MS, killSignal: 'SIGKILL', windowsHide: true },
-  );
-  if (status === 0) return;
-  const reason = error ? messageOf(error) : `退出码 ${status} ${decodeOut(stderr).trim()}`;
-  throw new Error(`粘贴文字失败: ${reason}`);
+  if (!whole || (await pasteByProgram(whole))) return;
+  const args = ['-NoProfile', ...encodedCommand(scriptText('paste-text'))];
+  const run = await runChild('powershell', args, { input: encoded(whole), timeoutMs: SCRIPT_PASTE_MS });
+  const failure = failureOf(run);
+  if (failure) throw new Error(`粘贴文字失败: ${failure} ${run.stderr.trim()}`);
 }
 
-function pasteByProgram(text: string): boolean {
-  const program = useNative() && findTypeExe();
-  if (!program) return false;
-  const limits = { timeout: PROGRAM_PASTE_MS, killSignal: 'SIGKILL', windowsHide: true } as const;
-  return spawnSync(program, ['--paste'], { input: text, ...limits }).status === 0;
+async function pasteByProgram(text: string): Promise<boolean> {
+  const child = spawnType(text, { paste: true });
+  return child !== null && (await outputOf(child, PROGRAM_PASTE_MS)).code === 0;
 }
 
 interface TypingOptions {
@@ -68,7 +61,8 @@ export async function injectTextHumanized(text?: unknown, options: TypingOptions
   for (const piece of piecesOf(whole)) {
     endIfCancelled(options.ctx);
     const ending = (await typeByProgram(piece, options)) ?? (await typeByScript(piece, options));
-    if (typeof ending === 'number') throw new Error(lostWindow(handled + ending, whole.length));
+    if (typeof ending === 'number')
+      throw new Error(await lostWindow(handled + ending, whole.length, options.hwnd));
     handled += piece.length;
     // Behind a gap, the rest would only add to the harm.
     if (ending === 'late' && handled < whole.length) {
@@ -79,10 +73,13 @@ export async function injectTextHumanized(text?: unknown, options: TypingOptions
   }
 }
 
-function lostWindow(typed: number, length: number): string {
-  const { title } = foregroundWindow();
-  const intruder = title ? `，现在最前面的是「${title}」` : '';
-  return `打字中断：目标窗口不在最前面了${intruder}。共 ${length} 字，已输入 ${typed} 字，后面的都没有输入。先点一下目标窗口露出来的部分，看输入框里实际有什么，再补上缺的部分。`;
+async function lostWindow(typed: number, length: number, hwnd = ''): Promise<string> {
+  const window = toModelWindow(topLevelWindow(hwnd));
+  const front = await windowInFront();
+  const intruder = front?.title ? `，现在最前面的是「${front.title}」` : '';
+  const way =
+    window && front ? await wayOut(window, front) : '先用 window_mgmt({action:"list"}) 看目标窗口还在不在';
+  return `打字中断：目标窗口不在最前面了${intruder}。共 ${length} 字，已输入 ${typed} 字，后面的都没有输入。${way}，看输入框里实际有什么，再补上缺的部分。`;
 }
 
 /** Neither a character nor a line break may be cut in two. */

@@ -8,7 +8,7 @@ import { isRecord } from '../../../common/is-record';
 import type { ParametersOf } from '../../../common/tool-types';
 import { describeControls } from '../gui/described-controls';
 import { lookAt, pngOf, regionOf, rgbOf } from '../gui/display-picture';
-import { store } from '../gui/element-cache';
+import { observedBy, store } from '../gui/element-cache';
 import { buildHint, type FusedElement, fuse } from '../gui/gui-fuse';
 import { observationStages } from '../gui/observation-stages';
 import { measureElementsAside } from '../gui/pixel-work';
@@ -77,7 +77,7 @@ export default defineTool({
     const wanted = regionOf(params.bounds);
     const controls = wanted ? listed.filter(isIn(wanted)) : listed;
     const view = await stages.run('screenshot', () => lookAt(wanted));
-    if (!view) return withoutPicture(controls, params.windowTitle, stages);
+    if (!view) return withoutPicture(controls, params, stages);
     const boxes = params.skipMeasure ? [] : await measureBoxes(view.picture, params.axis, stages);
     const text = params.skipOcr ? {} : await readWords(view.picture, stages);
     const sources = { uia: controls, measure: boxes, ...text, map: mapOf(view), displays: displayPlaces() };
@@ -128,7 +128,7 @@ function mapOf({ picture, region }: View) {
 }
 
 /** The system's own list stands alone when there is no picture. */
-function withoutPicture(controls: unknown[], windowTitle: string | null | undefined, stages: Stages) {
+function withoutPicture(controls: unknown[], params: Params, stages: Stages) {
   const rest = { partial_errors: stages.problems, timings_ms: stages.timings() };
   if (controls.length === 0) {
     return {
@@ -157,7 +157,7 @@ function withoutPicture(controls: unknown[], windowTitle: string | null | undefi
     count,
     stats: { uia: controls.length, measure: 0, ocr: 0, fused: count },
     confidence: 'medium',
-    clickable: store(elements.map(named), windowTitle),
+    clickable: store(elements.map(named), params.windowTitle, observedBy(params)),
     hint: `【仅 UIA】截图失败，只有 UIA 那一路可用。共 ${count} 个标准控件（自绘界面的内容探不到）。点第 N 个用 workspace_click({element_id: N})。`,
     ...rest,
   };
@@ -197,7 +197,7 @@ function describe(fused: ReturnType<typeof fuse>, { picture, region }: View, par
     stats,
     confidence,
     degraded,
-    clickable: store(elements.map(named), windowTitle, hwnd || windowTitle ? toModelWindow(window) : null),
+    clickable: store(elements.map(named), windowTitle, observedBy(params)),
     hint: hint + (window ? placeHint(toModelWindow(window)) : ''),
     image_size: picture.getSize(),
     region,

@@ -1,6 +1,6 @@
 // The tool that lists the controls of windows and numbers them, so that a click can name one by its number.
 import { describeControls } from '../gui/described-controls';
-import { store, TTL_MS } from '../gui/element-cache';
+import { observedBy, store, TTL_MS } from '../gui/element-cache';
 import { resolveTargetWindow, toModelWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
 
@@ -48,9 +48,8 @@ export default defineTool({
     if (!controls) return { controls: [], count: 0, totalCount: 0, window: null, ...rest };
 
     const window = toModelWindow(resolveTargetWindow(params).window);
-    const observed = params.hwnd?.trim() || params.windowTitle ? window : null;
     // The model never learns numbers that come after a cancel.
-    const clickable = ctx?.isCancelled?.() ? 0 : store(controls, params.windowTitle, observed);
+    const clickable = ctx?.isCancelled?.() ? 0 : store(controls, params.windowTitle, observedBy(params));
     return {
       controls,
       count: controls.length,

@@ -1,12 +1,13 @@
 // The tool that clicks: a numbered element of the latest observation, or a place.
 import type { ParametersOf } from '../../../common/tool-types';
+import { aimAt, provenBy } from '../gui/aim';
 import { get } from '../gui/element-cache';
 import { inputLibrary } from '../gui/input-library';
 import { DEFAULT_REGION_SIZE, receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { refusal } from '../gui/refusal';
 import { physicalClick } from '../gui/rpa_click';
-import { checkPoint } from '../gui/window-check';
-import { type Preparation, prepareWindow, reachedFields } from '../gui/window-prepare';
+import { meantAt } from '../gui/window-check';
+import { type Preparation, prepareWindow, reachedFields, withWindowNote } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 
 const parameters = {
@@ -51,7 +52,8 @@ export default defineTool({
     const target = findTarget(params);
     if ('success' in target) return target;
 
-    const { x, y, ...element } = target;
+    const { x, y, seenIn, ...element } = target;
+    const window = preparation.window ?? (seenIn && (await meantAt(seenIn, { x, y }))) ?? null;
     const button = params.button || 'left';
     const double = params.double === true;
     const half = DEFAULT_REGION_SIZE / 2;
@@ -64,12 +66,13 @@ export default defineTool({
         height: DEFAULT_REGION_SIZE,
       },
       async action() {
-        await checkPoint(preparation.window, x, y);
+        const isUp = await aimAt(window, { x, y });
         const isClicked = await click(x, y, button, double);
         if (!isClicked) throw new Error('点击没有得到确认，可能没有点下去');
+        return isUp;
       },
     });
-    const receipt = receiptOf(verification, '点击');
+    const receipt = receiptOf(provenBy(verification), '点击');
     return {
       success: true,
       x,
@@ -78,8 +81,7 @@ export default defineTool({
       double,
       ...element,
       ...reachedFields(preparation),
-      ...receipt,
-      hint: receipt.hint + windowNote(preparation),
+      ...withWindowNote(placeOnly(preparation), receipt),
     };
   },
 });
@@ -90,17 +92,18 @@ function findTarget({ element_id, x, y }: ParametersOf<typeof parameters>) {
     const lookup = get(element_id);
     if (!lookup.ok)
       return refusal(lookup.error, LOOKUP_ERRORS.get(lookup.error) ?? '编号不存在', lookup.hint);
-    const { item, ageMs } = lookup;
+    const { item, ageMs, seenIn } = lookup;
     return {
       x: item.cx,
       y: item.cy,
+      seenIn,
       element_id: item.id,
       element_name: item.name,
       element_type: item.controlType,
       element_age_ms: ageMs,
     };
   }
-  if (x != null && y != null) return { x, y };
+  if (x != null && y != null) return { x, y, seenIn: undefined };
   return refusal(
     'MISSING_TARGET',
     '缺少点击目标',
@@ -111,6 +114,7 @@ function findTarget({ element_id, x, y }: ParametersOf<typeof parameters>) {
 const LOOKUP_ERRORS = new Map<string, string>([
   ['NO_CACHE', '还没有可点的编号'],
   ['EXPIRED', '编号已过期'],
+  ['SCROLLED', '观察之后滚动过'],
   ['WINDOW_MOVED', '窗口已经不在观察时的位置'],
 ]);
 
@@ -124,4 +128,7 @@ async function click(x: number, y: number, button: string, double: boolean): Pro
 }
 
 /** The size of a window says nothing about a click. */
-const windowNote = ({ hintSuffix }: Preparation) => hintSuffix.replace(/，大小 \d+×\d+。/, '。');
+const placeOnly = (preparation: Preparation): Preparation => ({
+  ...preparation,
+  hintSuffix: preparation.hintSuffix.replace(/，大小 \d+×\d+。/, '。'),
+});

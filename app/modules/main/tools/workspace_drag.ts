@@ -1,8 +1,9 @@
 // The tool that drags with the mouse from one place to another.
+import { aimAt, provenBy } from '../gui/aim';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { physicalDrag } from '../gui/rpa_click';
-import { checkPoint } from '../gui/window-check';
-import { prepareWindow, reachedFields, WINDOW_PARAMETERS } from '../gui/window-prepare';
+import { checkOnScreen } from '../gui/window-check';
+import { prepareWindow, reachedFields, WINDOW_PARAMETERS, withWindowNote } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 
 /** What lies beside the way may move, too: the neighbours in a list. */
@@ -39,12 +40,14 @@ export default defineTool({
         height: Math.round(Math.abs(toY - fromY) + 2 * MARGIN),
       },
       async action() {
-        await checkPoint(preparation.window, fromX, fromY);
+        // The window needn't lie there: things are dragged out of windows.
+        checkOnScreen(toX, toY);
+        const isUp = await aimAt(preparation.window, { x: fromX, y: fromY });
         const isDragged = await physicalDrag(fromX, fromY, toX, toY, button);
         if (!isDragged) throw new Error('拖拽没有得到确认，可能没有拖动');
+        return isUp;
       },
     });
-    const receipt = receiptOf(verification, '拖拽');
     return {
       success: true,
       fromX,
@@ -53,8 +56,7 @@ export default defineTool({
       toY,
       button,
       ...reachedFields(preparation),
-      ...receipt,
-      hint: receipt.hint + preparation.hintSuffix,
+      ...withWindowNote(preparation, receiptOf(provenBy(verification), '拖拽')),
     };
   },
 });

@@ -5,7 +5,7 @@ import { inputLibrary, keyNamed, tapKeys } from '../gui/input-library';
 import { type SeenWindow, windowInFront } from '../gui/measure-window';
 import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { checkKeyboard } from '../gui/window-check';
-import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import { prepareWindow, WINDOW_PARAMETERS, windowFields, withWindowNote } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 
 /** Of a whole window, a word is hardly more. */
@@ -41,18 +41,18 @@ export default defineTool({
     required: ['keys'],
   },
   async run(params, ctx) {
-    const preparation = await prepareWindow(params);
     const { action } = params;
-    const keys = keysIn(params).map(keyNamed);
-    if (keys.length === 0) {
-      throw new Error('缺少 keys 参数（数组，如 ["control","v"]；单键可传 text:"enter"）');
+    // A key that is held must come up, whatever is in front, and even if its window has closed.
+    if (action === 'up') {
+      await prepareWindow(params).catch(() => {});
+      return toggle(keysIn(params), action);
     }
+    const preparation = await prepareWindow(params);
+    const keys = keysIn(params);
     const { window } = preparation;
-    // A key that is held must come up, whatever is in front.
-    if (action === 'up') return toggle(keys, action);
     if (action === 'down') {
       await checkKeyboard(window);
-      return toggle(keys, action);
+      return withWindowNote(preparation, toggle(keys, action));
     }
 
     const before = await windowInFront();
@@ -68,9 +68,11 @@ export default defineTool({
     const after = await windowInFront();
     const result = { success: true, combo: keys.join('+'), ...windowFields(preparation) };
     const receipt = receiptOf(verification, '按键');
-    if (before && after && after.hwnd !== before.hwnd) return { ...result, ...receipt, ...switchedTo(after) };
-    const hint = receipt.effect_verified === false ? UNCHANGED : receipt.hint;
-    return { ...result, ...receipt, hint: hint + preparation.hintSuffix };
+    const isSwitched = before && after && after.hwnd !== before.hwnd;
+    const findings = isSwitched
+      ? switchedTo(after)
+      : receipt.effect_verified === false && { hint: UNCHANGED };
+    return { ...result, ...withWindowNote(preparation, { ...receipt, ...findings }) };
   },
 });
 
@@ -90,9 +92,12 @@ function placeOfEffect(keys: string[], { rect }: SeenWindow): Rectangle {
 }
 
 /** Models also send a single key as `text`, `key` or `name`. */
-function keysIn({ keys, text, key, name }: Record<string, unknown>): unknown[] {
-  if (Array.isArray(keys) && keys.length > 0) return keys;
-  return [text, key, name].filter(Boolean).slice(0, 1);
+function keysIn({ keys, text, key, name }: Record<string, unknown>): string[] {
+  const given = Array.isArray(keys) && keys.length > 0 ? keys : [text, key, name].filter(Boolean).slice(0, 1);
+  if (given.length === 0) {
+    throw new Error('缺少 keys 参数（数组，如 ["control","v"]；单键可传 text:"enter"）');
+  }
+  return given.map(keyNamed);
 }
 
 function toggle(keys: string[], action: 'down' | 'up') {

@@ -6,7 +6,7 @@ import { receiptOf, withPixelVerify } from '../gui/pixel-diff';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
 import type { Point } from '../gui/system-calls';
 import { checkScrolled, checkWheel, liesAt } from '../gui/window-check';
-import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import { prepareWindow, WINDOW_PARAMETERS, windowFields, withWindowNote } from '../gui/window-prepare';
 import type { ModelWindow } from '../gui/window-target';
 import { defineTool } from './tool-sdk';
 
@@ -53,8 +53,7 @@ export default defineTool({
       amount,
       delta,
       ...windowFields(preparation),
-      ...receipt,
-      hint: hint + preparation.hintSuffix,
+      ...withWindowNote(preparation, { ...receipt, hint }),
     };
   },
 });

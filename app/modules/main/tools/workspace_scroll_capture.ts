@@ -4,9 +4,10 @@ import { endIfCancelled } from '../../../common/heartbeat';
 import { sleep } from '../../../common/sleep';
 import type { ParametersOf, ToolResult } from '../../../common/tool-types';
 import { between, centreOf } from '../gui/display-picture';
+import { diffRatio } from '../gui/pixel-diff';
 import { PLACE_PROPERTIES, type Rectangle } from '../gui/rectangle';
 import { humanizedScroll, physicalClick } from '../gui/rpa_click';
-import { checkScrolled, checkWheel } from '../gui/window-check';
+import { checkScrolled, checkWheel, coverOf } from '../gui/window-check';
 import { prepareWindow } from '../gui/window-prepare';
 import { defineTool } from './tool-sdk';
 import screenshotTool from './workspace_screenshot';
@@ -16,6 +17,8 @@ const MAX_COUNT = 8;
 const DEFAULT_SCROLL_AMOUNT = 3;
 const MAX_SCROLL_AMOUNT = 10;
 const SETTLE_MS = 600;
+/** Of a whole window: what a blinking caret may do, and no more. */
+const SAME_PICTURE = 0.0001;
 
 const parameters = {
   type: 'object',
@@ -75,10 +78,12 @@ export default defineTool({
     const { x, y } = centreOf(region);
     await physicalClick(x, y, 'move').catch(() => {});
     const shots: Shot[] = [];
+    let cover: string | undefined;
     for (let pass = 1; pass <= count; pass++) {
       endIfCancelled(ctx);
       const result = await screenshotTool.run({ ...shot, ocr: true });
       if (result['base64']) shots.push({ index: pass, result });
+      if (window) cover ??= await coverOf(window).catch(() => undefined);
       attempt(() =>
         ctx?.progress?.({ tool: 'workspace_scroll_capture', phase: 'progress', step: pass, total: count }),
       );
@@ -89,7 +94,8 @@ export default defineTool({
       await sleep(SETTLE_MS);
     }
     if (shots.length === 0) throw new Error('滚动连拍未拍到任何截图，请确认 region 在屏幕范围内。');
-    return describe(shots, direction);
+    const { hint, ...description } = await describe(shots, direction, window !== null);
+    return { ...description, hint: cover ? `【窗口被挡住】${cover}${hint}` : hint };
   },
 });
 
@@ -121,11 +127,25 @@ interface Shot {
 
 const textOf = ({ result }: Shot) => (result['ocr'] as { text?: string } | undefined)?.text;
 
-function describe(shots: Shot[], direction: string) {
+/** By their texts. Where there is none to go by, the pictures tell. */
+async function areSame(a: Shot, b: Shot): Promise<boolean> {
+  if (textOf(a) || textOf(b)) return textOf(a) === textOf(b);
+  const [before, after] = await Promise.all([a, b].map(pixelsOf));
+  return diffRatio(before, after) < SAME_PICTURE;
+}
+
+async function pixelsOf({ result }: Shot): Promise<Buffer> {
+  const { default: sharp } = await import('sharp');
+  return sharp(Buffer.from(String(result['base64']), 'base64'))
+    .ensureAlpha()
+    .raw()
+    .toBuffer();
+}
+
+async function describe(shots: Shot[], direction: string, isWholeWindow: boolean) {
   const count = shots.length;
-  const isRepeated = (shot: Shot, at: number) =>
-    at > 0 && Boolean(textOf(shot)) && textOf(shot) === textOf(shots[at - 1]!);
-  const unchangedScreens = shots.filter(isRepeated).length;
+  const pairs = shots.slice(1).map((shot, index) => areSame(shots[index]!, shot));
+  const unchangedScreens = (await Promise.all(pairs)).filter(Boolean).length;
   const sized = shots.find(({ result }) => result['screenPhysicalSize']);
   return {
     success: true,
@@ -141,12 +161,18 @@ function describe(shots: Shot[], direction: string) {
     direction,
     screenPhysicalSize: sized?.result['screenPhysicalSize'] ?? { width: 0, height: 0 },
     unchangedScreens,
-    ...(unchangedScreens > 0 ? endReached(count, unchangedScreens) : allDifferent(count, direction)),
+    ...(unchangedScreens > 0
+      ? endReached(count, unchangedScreens, isWholeWindow)
+      : allDifferent(count, direction)),
   };
 }
 
-const endReached = (count: number, unchanged: number) => ({
-  hint: `【已拍 ${count} 屏，但其中 ${unchanged} 屏与前一张相同】说明已经滚到底/到顶（或方向滚反）。**不要再继续滚了** —— 内容已经拍全，直接看这些图判断即可。`,
+/** A window may have columns that scroll by themselves. */
+const OTHER_COLUMN =
+  '滚轮只滚指针下面的那一栏（按窗口滚时是窗口正中的那一栏）：要滚的是另一栏，就改传 region 只框那一栏。';
+
+const endReached = (count: number, unchanged: number, isWholeWindow: boolean) => ({
+  hint: `【已拍 ${count} 屏，但其中 ${unchanged} 屏与前一张相同】说明已经滚到底/到顶（或方向滚反）。**不要再继续滚了** —— 内容已经拍全，直接看这些图判断即可。${isWholeWindow ? OTHER_COLUMN : ''}`,
   note: `滚动 ${unchanged} 次后画面未变化（截图内容与前一张相同），可能是方向滚反/滚到顶了或 region 不在滚动区域。已返回 ${count} 张截图。`,
 });
 

@@ -14,7 +14,7 @@ import { tapKeys } from '../gui/input-library';
 import { windowInFront } from '../gui/measure-window';
 import { isTerminal } from '../gui/terminal-window';
 import { checkKeyboard } from '../gui/window-check';
-import { prepareWindow, WINDOW_PARAMETERS, windowFields } from '../gui/window-prepare';
+import { prepareWindow, WINDOW_PARAMETERS, windowFields, withWindowNote } from '../gui/window-prepare';
 import { injectTextHumanized } from '../gui/workspace_text_inject';
 import { defineTool } from './tool-sdk';
 
@@ -67,12 +67,14 @@ export default defineTool({
       typed: text,
       humanized: true,
       ...windowFields(preparation),
-      effect_verified: result.matched,
+      ...withWindowNote(preparation, {
+        effect_verified: result.matched,
+        hint: inBox?.ok ? FOUND_IN_BOX : buildHint(result, text),
+      }),
       effect_method: inBox?.ok ? 'uia-readback' : copied,
       readback: result.readback,
       clipboard_restored: false,
       effect_skipped: result.skipped,
-      hint: (inBox?.ok ? FOUND_IN_BOX : buildHint(result, text)) + preparation.hintSuffix,
       note: '文字已成功输入到焦点输入框，你本步的工作已完成（发送由后续步骤负责，与你无关）',
     };
   },

@@ -5,6 +5,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import * as helper from '../../../../app/modules/main/gui/helper-picture';
 import { captureWindow, type WindowCapture } from '../../../../app/modules/main/gui/window-capture';
 import { changeDesktop, type Monitor, type Rect, setDesktop } from '../../../../standin/desktop/state';
+import { answerScripts } from '../../../quick-scripts';
 
 const monitor = (id: number, bounds: Rect, scaleFactor = 1): Monitor => ({
   ...{ id, name: `DISPLAY${id}`, bounds, scaleFactor },
@@ -38,6 +39,7 @@ async function middleOf({ buf }: WindowCapture): Promise<number[]> {
 
 beforeEach(() => {
   vi.restoreAllMocks();
+  answerScripts();
 });
 
 it.each<[string, Rect, Rect]>([
@@ -89,21 +91,32 @@ it('shows the whole display for a window without a size, and a part of the prima
   });
 });
 
-it('names the window that covers the wanted one', async () => {
-  show({ x: 100, y: 50, width: 400, height: 300 });
-  const hint = async () => (await captureWindow({ hwnd: '7' })).hint;
-  expect(await hint()).toContain('图里已经能看到整个窗口');
-  changeDesktop(({ windows }) => {
-    const [window] = windows;
-    windows.unshift({
-      ...window!,
-      hwnd: 8,
-      pid: 8,
-      title: 'Bank',
-      rect: { x: 300, y: 50, width: 400, height: 300 },
-    });
+const WANTED = { x: 100, y: 50, width: 400, height: 300 };
+const ABOVE = { x: 100, y: -1000, width: 800, height: 600 };
+
+it.each<[string, Rect, Rect | undefined, number, RegExp]>([
+  ['all of it', WANTED, undefined, 7, /^【已截到窗口】.*图里已经能看到整个窗口/],
+  ['all of a maximised one', { x: -10, y: -10, width: 820, height: 620 }, undefined, 7, /^【已截到窗口】/],
+  // What lies behind is seen through the border.
+  ['all within borders that are scaled', ABOVE, { ...ABOVE, width: 20 }, 7, /^【已截到窗口】/],
+  ['it behind another one', WANTED, { ...WANTED, x: 300 }, 8, /^【窗口被挡住】.*「Bank」.*focus", hwnd:"7"/],
+  ['it below what stays on top', WANTED, { ...WANTED, x: 300 }, 7, /^【窗口被挡住】.*minimize", hwnd:"8"/],
+  [
+    'the half that is on the screen',
+    { ...WANTED, x: -200 },
+    undefined,
+    7,
+    /^【只截到一部分】.*resize", hwnd:"7"/,
+  ],
+])('says whether the picture shows %s', async (_name, rect, cover, foreground, hint) => {
+  show(rect);
+  changeDesktop(desktop => {
+    const [window] = desktop.windows;
+    const bank = cover && { ...window!, hwnd: 8, pid: 8, title: 'Bank', rect: cover };
+    if (bank) desktop.windows.unshift(bank);
+    desktop.foreground = foreground;
   });
-  expect(await hint()).toMatch(/^【窗口被挡住】.*它前面有「Bank」.*hwnd:"7"/);
+  expect((await captureWindow({ hwnd: '7' })).hint).toMatch(hint);
 });
 
 it('says why there is no picture', async () => {
@@ -113,6 +126,7 @@ it('says why there is no picture', async () => {
   };
   show({ x: 0, y: 0, width: 100, height: 100 }, MONITORS, 'minimized');
   expect(await codeOf({ hwnd: '7' })).toEqual([false, 'WINDOW_MINIMIZED', 'A "b"', null]);
+  expect((await captureWindow({ hwnd: '7' })).hint).toContain('workspace_activate({hwnd:"7"})');
   expect(await codeOf({})).toEqual([false, 'MISSING_TARGET', undefined, null]);
   show({ x: 797, y: 100, width: 2, height: 100 });
   expect(await captureWindow({ hwnd: '7' })).toMatchObject({

@@ -88,13 +88,14 @@ it('prepares the very window that is named, and says where it is and whether Win
   expect(await prepareWindow({ hwnd: '2' }, { settleMs })).toMatchObject({ activated: false, error: '' });
 });
 
-it('tells of a window that is not there, and leaves the rest to the caller', async () => {
+it('leaves a title that is gone to the caller, but not a closed window', async () => {
   const none = { window: null, activated: null, error: '', hintSuffix: '' };
   expect(await prepareWindow({ hwnd: 0, windowTitle: '' })).toEqual(none);
-  expect(await prepareWindow({ hwnd: 99, windowTitle: 'Notes' })).toEqual({
+  expect(await prepareWindow({ windowTitle: 'gone' })).toEqual({
     ...none,
     activated: false,
-    error: 'HWND_NOT_FOUND',
-    hintSuffix: expect.stringMatching(/^ \*\*目标窗口没找到（HWND_NOT_FOUND）/),
+    error: 'WINDOW_NOT_FOUND',
+    hintSuffix: expect.stringMatching(/^ \*\*目标窗口没找到（WINDOW_NOT_FOUND）/),
   });
+  await expect(prepareWindow({ hwnd: 99, windowTitle: 'Notes' })).rejects.toThrow('句柄 99 不在可见窗口里');
 });

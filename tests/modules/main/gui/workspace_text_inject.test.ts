@@ -10,12 +10,16 @@ import {
   setDesktop,
 } from '../../../../standin/desktop/state';
 import { putPrograms } from '../../../programs';
+import { answerScripts } from '../../../quick-scripts';
 
 const TRICKY = `it's “a” \`b\` $(exit) "c" 你好 😀\r\n\ta`;
 const typed = () => readDesktop().events.flatMap(event => (event.type === 'text' ? event.text : []));
 const leftovers = () => readdirSync(tmpdir()).filter(name => name.startsWith('vqr_type_'));
 
-beforeEach(() => setDesktop());
+beforeEach(() => {
+  answerScripts();
+  setDesktop();
+});
 afterEach(() => vi.unstubAllEnvs());
 
 describe.each([
@@ -25,7 +29,7 @@ describe.each([
   beforeEach(() => void vi.stubEnv('VQR_NATIVE_DEBUG', flag));
 
   it('any text arrives unchanged, at once or like a person types', async () => {
-    injectText(TRICKY);
+    await injectText(TRICKY);
     await injectTextHumanized(TRICKY);
     expect(readDesktop()).toMatchObject({
       clipboard: TRICKY,
@@ -37,9 +41,9 @@ describe.each([
     expect(leftovers()).toEqual([]);
   });
 
-  it('a text of any length is pasted with the line ends of Windows', () => {
+  it('a text of any length is pasted with the line ends of Windows', async () => {
     const line = '好😀'.repeat(9000);
-    injectText(`${line}\nb\r\nc\rd`);
+    await injectText(`${line}\nb\r\nc\rd`);
     expect(typed()).toEqual([`${line}\r\nb\r\nc\r\nd`]);
   });
 
@@ -56,7 +60,7 @@ describe.each([
 
     setDesktop({ windows: [editor, dialog, chat], intruder: { hwnd: 6, after: 3 } });
     await expect(injectTextHumanized(text, { hwnd })).rejects.toThrow(
-      /^打字中断：.*「Chat」。共 449 字，已输入 3 字/,
+      /^打字中断：.*「Chat」。共 449 字，已输入 3 字.*minimize", hwnd:"6"}\) 让它让开，看/,
     );
     expect(typed()).toEqual(['aaa']);
   });
@@ -74,7 +78,7 @@ describe.each([
 
 it('nothing starts without a text', async () => {
   for (const none of [null, undefined, '']) {
-    injectText(none);
+    await injectText(none);
     await injectTextHumanized(none);
   }
   expect(readDesktop().events).toEqual([]);
@@ -83,7 +87,7 @@ it('nothing starts without a text', async () => {
 it('a script that fails says why', async () => {
   vi.stubEnv('VQR_NATIVE_DEBUG', '1');
   putPrograms({ powershell: 'printf "%600s" "no keyboard" | tr " " x >&2; exit 3' });
-  expect(() => injectText('a')).toThrow(/^粘贴文字失败: 退出码 3 x+no/);
+  await expect(injectText('a')).rejects.toThrow(/^粘贴文字失败: 退出码 3 x+no/);
   await expect(injectTextHumanized('a')).rejects.toThrow(/^拟人打字失败 \(powershell exit=3\): x{500}…$/);
   expect(leftovers()).toEqual([]);
 });

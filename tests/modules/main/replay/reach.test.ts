@@ -127,7 +127,7 @@ it('a text that is pasted while another window comes up is no success', async ()
   openWindows(chat(), other());
   const paste = vi
     .spyOn(inject, 'injectText')
-    .mockImplementation(() => setDesktop({ windows: [other(), chat()], foreground: 8 }));
+    .mockImplementation(async () => setDesktop({ windows: [other(), chat()], foreground: 8 }));
   const result = await replay({ ...recorded, action: 'type', text: 'a' });
   paste.mockRestore();
   expect(result).toMatchObject({

@@ -8,7 +8,14 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import * as bridge from '../../../../app/modules/main/processes/py_bridge';
 import screenshotTool from '../../../../app/modules/main/tools/workspace_screenshot';
 import scrollTool from '../../../../app/modules/main/tools/workspace_scroll_capture';
-import { type Monitor, type Rect, readDesktop, setDesktop } from '../../../../standin/desktop/state';
+import {
+  changeDesktop,
+  type DesktopWindow,
+  type Monitor,
+  type Rect,
+  readDesktop,
+  setDesktop,
+} from '../../../../standin/desktop/state';
 import { passShortWaits } from '../../../quick-waits';
 
 const monitor = (id: number, bounds: Rect, scaleFactor = 1): Monitor => ({
@@ -189,6 +196,9 @@ describe('a scroll capture', () => {
 
   it('follows a window, and leaves out what it could not see', async () => {
     readTexts('', '');
+    const [chat] = readDesktop().windows as [DesktopWindow];
+    const ball = { ...chat, hwnd: 8, pid: 8, title: 'Ball', rect: { x: 100, y: 100, width: 90, height: 90 } };
+    changeDesktop(desktop => void Object.assign(desktop, { windows: [ball, chat], foreground: 7 }));
     const { getSources } = desktopCapturer;
     let asked = 0;
     vi.spyOn(desktopCapturer, 'getSources').mockImplementation(async options =>
@@ -202,8 +212,11 @@ describe('a scroll capture', () => {
     });
     expect(result).toMatchObject({
       count: 2,
-      unchangedScreens: 0,
+      unchangedScreens: 1,
       screenPhysicalSize: { width: 0, height: 0 },
+      hint: expect.stringMatching(
+        /^【窗口被挡住】.*「Ball」.*【已拍 2 屏，但其中 1 屏与前一张相同】.*要滚的是另一栏/,
+      ),
     });
     expect(result['screens']).toMatchObject([{ index: 2, tempPath: null }, { index: 3 }]);
     expect(wheel()).toEqual(Array(20).fill(120));

@@ -1,7 +1,7 @@
 // Linux only: there the desktop is simulated.
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ToolResult } from '../../../../app/common/tool-types';
-import { clear, store } from '../../../../app/modules/main/gui/element-cache';
+import { clear, observedBy, store } from '../../../../app/modules/main/gui/element-cache';
 import * as input from '../../../../app/modules/main/gui/input-library';
 import * as pixelDiff from '../../../../app/modules/main/gui/pixel-diff';
 import * as host from '../../../../app/modules/main/gui/rpa_replay_host';
@@ -12,10 +12,12 @@ import scrollTool from '../../../../app/modules/main/tools/workspace_scroll';
 import typeTool from '../../../../app/modules/main/tools/workspace_type';
 import {
   changeDesktop,
+  type Desktop,
   type DesktopWindow,
   readDesktop,
   setDesktop,
 } from '../../../../standin/desktop/state';
+import { bringUp, close, findByHandle } from '../../../../standin/desktop/windows';
 import { answerScripts } from '../../../quick-scripts';
 import { passShortWaits } from '../../../quick-waits';
 
@@ -24,14 +26,26 @@ const window = (hwnd: number, title: string, x: number): DesktopWindow => ({
   rect: { x, y: 0, width: 500, height: 500 },
   color: hwnd === 1 ? 'white' : 'gray',
 });
-const done = () => readDesktop().events.filter(({ type }) => type !== 'window');
+/** Whatever reached a window: the pointer may move. */
+const done = () => readDesktop().events.filter(({ type }) => !['window', 'move'].includes(type));
+/** Something happens as soon as the helper gets this button. */
+function whenPressed(button: string, happen: (desktop: Desktop) => void): void {
+  const { click } = host;
+  vi.spyOn(host, 'click').mockImplementation(async (x, y, pressed) => {
+    if (pressed === button) changeDesktop(happen);
+    return click(x, y, pressed);
+  });
+}
 /** The program may then bring up any window. */
 const putOwnWindowInFront = () =>
   changeDesktop(desktop => {
     desktop.foreground = 0;
   });
 
+afterAll(() => host.dispose());
 beforeEach(() => {
+  vi.restoreAllMocks();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   passShortWaits();
   answerScripts();
   clear();
@@ -44,6 +58,10 @@ beforeEach(() => {
 
 describe('a click', () => {
   it('tells whether the screen around it changed', async () => {
+    changeDesktop(desktop => bringUp(desktop, findByHandle(desktop, 2)!));
+    whenPressed('left', ({ windows }) => {
+      windows[0]!.color = 'navy';
+    });
     expect(await clickTool.run({ x: 600, y: 300 })).toMatchObject({
       ...{ success: true, x: 600, y: 300, button: 'left', double: false },
       effect: { verified: true, method: 'pixel-diff', ratio: expect.any(Number) },
@@ -83,10 +101,10 @@ describe('a click', () => {
   it.each([
     [{ button: 'right' }, ['right']],
     [{ button: 'right', double: true }, ['double']],
-    [{ button: 'middle' }, ['move', 'middle']],
+    [{ button: 'middle' }, ['middle']],
   ])('with %j presses %j', async (params, pressed) => {
     expect(await clickTool.run({ x: 9, y: 9, ...params })).toMatchObject({ success: true, ...params });
-    expect(done().map(event => (event.type === 'click' ? event.button : event.type))).toEqual(pressed);
+    expect(done()).toEqual(pressed.map(name => expect.objectContaining({ type: 'click', button: name })));
   });
 
   it('brings up the very window that is named, and is made without it, too', async () => {
@@ -100,7 +118,8 @@ describe('a click', () => {
     const astray = await clickTool.run({ x: 9, y: 9, windowTitle: 'gone' });
     expect(astray).toMatchObject({
       success: true,
-      hint: expect.stringMatching(/ \*\*目标窗口没找到（WINDOW_NOT_FOUND）.*真实窗口。$/),
+      effect_verified: null,
+      hint: expect.stringMatching(/^\*\*目标窗口没找到（WINDOW_NOT_FOUND）/),
     });
     expect(astray).not.toHaveProperty('activate_ok');
   });
@@ -157,6 +176,7 @@ describe('keys', () => {
       { key: 'Shift', change: 'down', hwnd: 2 },
       { key: 'Shift', change: 'up' },
     ]);
+    expect(await keyTool.run({ keys: ['shift'], action: 'up', hwnd: '99' })).toMatchObject(held);
   });
 
   it.each([
@@ -173,19 +193,110 @@ describe('keys', () => {
   });
 });
 
-it('a number of a window that has moved since is no place any more', async () => {
-  const rect = { x: 300, y: 0, width: 500, height: 500 };
-  const seen = { hwnd: '2', pid: 2, title: 'Same', rect };
-  store([{ name: 'OK', cx: 600, cy: 300 }], 'Same', seen);
-  expect(await clickTool.run({ element_id: 1 })).toMatchObject({ success: true });
-  changeDesktop(desktop => {
-    for (const other of desktop.windows) if (other.hwnd === 2) other.rect = { ...rect, y: 90 };
+const open = (title: string, members: Partial<DesktopWindow> = {}) =>
+  changeDesktop(desktop => bringUp(desktop, { ...window(3, title, 300), ...members }));
+
+describe('a number from an observation of a window', () => {
+  const observe = (cx: number) =>
+    store([{ name: 'OK', cx, cy: 300 }], 'same', observedBy({ windowTitle: 'same' }));
+
+  it.each<[string, number, () => unknown, number]>([
+    ['where it lies', 600, () => {}, 2],
+    ['in another one with its title', 600, () => open('The same'), 3],
+    ['in a dialog that was open then', 600, () => open('Find', { owner: 2 }), 3],
+    ['outside of it, whatever is there', 100, () => {}, 1],
+  ])('is clicked %s', async (_name, x, prepare, hwnd) => {
+    prepare();
+    observe(x);
+    expect(await clickTool.run({ element_id: 1 })).toMatchObject({ success: true });
+    expect(done()).toMatchObject([{ type: 'click', hwnd }]);
   });
-  expect(await clickTool.run({ element_id: 1 })).toMatchObject({
+
+  it.each<[string, () => unknown, string]>([
+    ['another one came up', () => open('Bank'), '是「Bank」，不是「Same」'],
+    ['a dialog of its own came up', () => open('Pay?', { owner: 2 }), '那是它自己的对话框'],
+    ['the wheel turned', () => scrollTool.run({ amount: 1 }), '滚动过'],
+    [
+      'it moved',
+      () => changeDesktop(desktop => void Object.assign(findByHandle(desktop, 2)!.rect, { y: 90 })),
+      '不在观察时的位置',
+    ],
+    [
+      'it closed',
+      () => changeDesktop(desktop => close(desktop, findByHandle(desktop, 2)!)),
+      '不在观察时的位置',
+    ],
+  ])('is refused when %s', async (_name, happen, reason) => {
+    observe(600);
+    await happen();
+    const result = await clickTool.run({ element_id: 1 });
+    expect(result).toMatchObject({ success: false, error: { message: expect.stringContaining(reason) } });
+    expect(done().filter(({ type }) => type !== 'wheel')).toEqual([]);
+  });
+});
+
+const WAY = { fromX: 600, fromY: 300, toX: 700, toY: 300 };
+
+it.each([
+  ['click', () => clickTool.run({ hwnd: '2', x: 600, y: 300 })],
+  ['drag', () => dragTool.run({ hwnd: '2', ...WAY })],
+])('a %s is kept from a window that comes up until the mouse is there', async (_name, act) => {
+  for (const moment of ['start', 'move']) {
+    putOwnWindowInFront();
+    if (moment === 'start') vi.spyOn(host, 'ensure').mockImplementationOnce(() => open('Late'));
+    else whenPressed('move', desktop => bringUp(desktop, window(4, 'Later', 300)));
+    expect(await act()).toMatchObject({
+      success: false,
+      error: { message: expect.stringMatching(/是「Later?」，不是「Same」/) },
+    });
+  }
+  expect(done()).toEqual([]);
+});
+
+it('what comes up by a click or a drag proves nothing by that', async () => {
+  const unknown = {
+    success: true,
+    effect: { verified: null },
+    hint: expect.stringContaining('窗口不在最前面'),
+  };
+  expect(await clickTool.run({ x: 600, y: 300 })).toMatchObject(unknown);
+  expect(await dragTool.run({ fromX: 9, fromY: 9, toX: 400, toY: 9 })).toMatchObject(unknown);
+});
+
+it.each([
+  ['click', () => clickTool.run({ x: 800, y: 300 })],
+  ['drag', () => dragTool.run({ ...WAY, fromY: -1 })],
+  ['drag', () => dragTool.run({ ...WAY, toY: 600 })],
+])('a %s off the screens is refused', async (_name, act) => {
+  expect(await act()).toMatchObject({
     success: false,
-    error: { code: 'WINDOW_MOVED' },
+    error: { message: expect.stringMatching(/不在任何屏幕上.*现有屏幕：\(0,0\) 800×600/) },
   });
-  expect(done()).toHaveLength(1);
+  expect(readDesktop().events).toEqual([]);
+});
+
+describe.each([
+  ['a click', (target: object) => clickTool.run({ ...target, x: 100, y: 9 })],
+  ['a drag', (target: object) => dragTool.run({ ...target, ...WAY })],
+  ['keys', (target: object) => keyTool.run({ ...target, keys: ['a'] })],
+  ['a text', (target: object) => typeTool.run({ ...target, text: 'a' })],
+  ['the wheel', (target: object) => scrollTool.run(target)],
+])('%s', (_name, act) => {
+  it('can not be meant for a closed window', async () => {
+    expect(await act({ hwnd: '99' })).toMatchObject({
+      success: false,
+      error: { message: expect.stringMatching(/句柄 99 .*什么都没有做.*window_mgmt/) },
+    });
+    expect(done()).toEqual([]);
+  });
+
+  it('with a title that is gone reaches what is there, which proves nothing', async () => {
+    expect(await act({ windowTitle: 'gone' })).toMatchObject({
+      ...{ success: true, effect: { verified: null } },
+      hint: expect.stringMatching(/^\*\*目标窗口没找到/),
+    });
+    expect(done()).not.toEqual([]);
+  });
 });
 
 describe('the wheel', () => {
@@ -216,7 +327,7 @@ describe('the wheel', () => {
       desktop.cursor = { x: 9, y: 9 };
     });
     await scrollTool.run({ hwnd: '2', amount: 1 });
-    expect(done()).toMatchObject([{ type: 'move' }, { type: 'wheel', hwnd: 2 }]);
+    expect(done()).toMatchObject([{ type: 'wheel', hwnd: 2 }]);
   });
 
   it('tells when another window got a part of it', async () => {
@@ -292,10 +403,11 @@ it('nothing reaches the desktop after a cancel', async () => {
 
 it('a drag is compared along its way and a little beside it', async () => {
   const way = { fromX: 600, fromY: 300, toX: 320.4, toY: 200 };
+  const check = vi.spyOn(pixelDiff, 'withPixelVerify');
   expect(await dragTool.run({ ...way, button: 'right' })).toMatchObject({
-    ...{ ...way, success: true, button: 'right', effect_verified: true },
-    hint: expect.stringMatching(/^【已确认】拖拽生效了/),
+    ...{ ...way, success: true, button: 'right' },
   });
+  expect(check.mock.lastCall![0].region).toEqual({ x: 280, y: 160, width: 360, height: 180 });
   expect(done()).toEqual([{ type: 'drag', button: 'right', from: [600, 300], to: [320, 200], hwnd: 2 }]);
 });
 

@@ -15,11 +15,13 @@ import {
   setDesktop,
 } from '../../../../standin/desktop/state';
 import { bringUp, findByHandle } from '../../../../standin/desktop/windows';
+import { answerScripts } from '../../../quick-scripts';
 import { passShortWaits } from '../../../quick-waits';
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   passShortWaits();
+  answerScripts();
   setDesktop({ clipboard: 'the user’s own' });
 });
 afterEach(() => vi.restoreAllMocks());

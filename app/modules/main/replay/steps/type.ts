@@ -19,7 +19,7 @@ export const type: StepKindHandler = async (step, run) => {
     await sleep(FOCUS_MS);
   }
   const target = await checkKeys(step, window, box ? undefined : run.missed);
-  injectText(text);
+  await injectText(text);
   await checkPasted(target);
   return { result: { status: 'ok', method: 'type' } };
 };
