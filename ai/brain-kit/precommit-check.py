@@ -25,6 +25,9 @@ SMALLEST_PLAN = 21
 # As long as the lock module keeps a lock that nobody renews.
 LOCK_SECONDS = 2 * 60 * 60
 
+# Windows would start a git.exe that lies in the project before the real one.
+os.environ["NoDefaultCurrentDirectoryInExePath"] = "1"
+
 
 def main(*options):
     if git("rev-parse", "--quiet", "--verify", "MERGE_HEAD", check=False):

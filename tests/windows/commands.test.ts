@@ -1,8 +1,8 @@
 // Windows only: its command interpreter and its registry.
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { ProgressEvent } from '../../app/common/tool-types';
 import { createPathGuard } from '../../app/modules/main/processes/env-path-guard';
@@ -26,6 +26,22 @@ it('runs background jobs', async () => {
   startBackground({ command: 'echo %OS%& exit 4', cwd: folder, progress: event => void events.push(event) });
   await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ status: 'failed', exit_code: 4 }));
   expect(events.map(event => event['chunk']).join('')).toContain('Windows_NT');
+});
+
+it('starts no program that lies in the folder where it is to run', async () => {
+  const project = mkdtempSync(join(tmpdir(), 'downloaded-'));
+  copyFileSync(
+    join(String(process.env['SystemRoot']), 'system32', 'hostname.exe'),
+    join(project, 'node.exe'),
+  );
+  const told = 'process.env.NoDefaultCurrentDirectoryInExePath';
+  vi.stubEnv('PATH', `${dirname(process.execPath)};${process.env['PATH']}`);
+  const { stdout } = await runChild('node', ['-p', told], { cwd: project });
+  vi.unstubAllEnvs();
+  expect(stdout.trim()).toBe('undefined');
+  // Batch files that call each other need it.
+  writeFileSync(join(project, 'other.cmd'), '@echo called');
+  expect((await runChild('other', [], { cwd: project, shell: true })).stdout.trim()).toBe('called');
 });
 
 it('ends a command whose time is up', async () => {
