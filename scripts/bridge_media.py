@@ -37,6 +37,12 @@ FILTER_FILES = {
 }
 LONGEST_MESSAGE = 500
 
+# What tells ffmpeg, whatever the name says, that a file is a list of other files: any on this machine, or on another one
+# that would get the user's login. It looks no further than this, and skips the tags before. Each is in small letters.
+LIST_MARKS = [(b"#extm3u",), (b"<mpd", b"profile"), (b"<compositionplaylist",), (b"ffconcat version",)]
+LOOKED_AT = 2**20
+LIST_NAMES = (".m3u8", ".m3u", ".mpd")
+
 
 class MediaError(Exception):
     """A failure in words for the user and the model."""
@@ -47,7 +53,17 @@ def existing_file(path, missing="视频路径为空"):
         raise MediaError(missing)
     if not os.path.isfile(path):
         raise MediaError(f"文件不存在: {path}")
+    if is_hidden_list(path):
+        raise MediaError(f"这不是媒体文件，而是一份引用其他文件的播放列表，为安全起见没有打开: {path}")
     return os.path.abspath(path)
+
+
+def is_hidden_list(path):
+    if path.lower().endswith(LIST_NAMES):
+        return False
+    with open(path, "rb") as file:
+        head = file.read(LOOKED_AT).lower()
+    return any(all(mark in head for mark in marks) for marks in LIST_MARKS)
 
 
 def program(name):

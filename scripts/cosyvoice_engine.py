@@ -16,6 +16,7 @@ import wave
 from contextlib import suppress
 from pathlib import Path
 
+from bridge_media import existing_file
 from bridge_system import find_program
 
 SOURCE = Path(os.environ["COSYVOICE_SRC"])
@@ -176,8 +177,7 @@ def folder_of(name):
 
 def generate(name, recording, transcript=""):
     """Keeps the recording as a voice of this name, in place of an earlier one."""
-    if not os.path.isfile(recording):
-        raise FileNotFoundError(f"音频文件不存在: {recording}")
+    recording = existing_file(recording, "音频路径为空")
     folder = folder_of(name)
     part = folder / "new.wav"
     folder.mkdir(parents=True, exist_ok=True)

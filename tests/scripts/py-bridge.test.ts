@@ -201,7 +201,7 @@ describe('video operations', () => {
     ['trim', { videoPath: film, cuts: [[0.01, 0.02]] }, 'FFmpeg 处理失败'],
     ['speed', { videoPath: film }, '变速要传倍速 factor'],
     ['speed', { videoPath: film, factor: 9 }, '（0.25～4），收到的是 9'],
-    ['probe', { path: import.meta.filename }, '无法读取媒体文件'],
+    ['probe', { path: join(import.meta.dirname, 'components.test.ts') }, '无法读取媒体文件'],
     ['img_to_video', { images: [file('logo.png'), file('voice.mp3')] }, `不是图片: ${file('voice.mp3')}`],
     ['img_to_video', { images: [film] }, `不是图片，而是视频: ${film}（把视频接在一起请用 concat）`],
     ['trim', { videoPath: film, cuts: [1, 2] }, '参数不正确'],
@@ -211,6 +211,32 @@ describe('video operations', () => {
     expect(await op(name, args)).toEqual({ success: false, error: expect.stringContaining(error) });
     expect(readdirSync(outDir)).toEqual(before);
   });
+});
+
+it('opens no other films through a text that bears the name of one', async () => {
+  ffmpeg('-i', film, file('private.ts'));
+  const hls = `#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n${file('private.ts')}\n#EXT-X-ENDLIST\n`;
+  const lists = {
+    'hls.mp4': hls,
+    'tagged.mp3': `ID3\x03\0\0\0\0\x08\0${'\0'.repeat(1024)}${hls}`,
+    'dash.mp4': `<?xml version="1.0"?>
+      <MPD type="static" mediaPresentationDuration="PT3S" profiles="urn:mpeg:dash:profile:isoff-main:2011">
+        <Period><AdaptationSet mimeType="video/mp2t"><Representation id="1" bandwidth="1">
+          <SegmentList duration="3"><SegmentURL media="private.ts"/></SegmentList>
+        </Representation></AdaptationSet></Period></MPD>`,
+    'concat.mp4': 'ffconcat version 1.0\nfile private.ts\n',
+  };
+  for (const [name, text] of Object.entries(lists)) {
+    writeFileSync(file(name), text);
+    // It isn't refused for being broken.
+    ffmpeg('-i', file(name), '-frames:v', '1', file(`${name}.png`));
+    const path = file(name);
+    const error = expect.stringContaining('播放列表');
+    expect(await send('video_thumbnail', { path }, LIMIT_MS)).toEqual({ error });
+    expect(await op('probe', { path })).toEqual({ success: false, error });
+  }
+  writeFileSync(file('list.m3u8'), hls);
+  expect(await op('probe', { path: file('list.m3u8') })).toMatchObject({ success: true, kind: 'video' });
 });
 
 it('takes no film for finished that the disk had no room for', () => {
