@@ -72,9 +72,10 @@ export const PYTORCH_INDEX = 'https://download.pytorch.org/whl';
 export const PYTORCH_MIRROR = 'https://mirrors.tuna.tsinghua.edu.cn/pytorch/whl';
 export const PYTORCH_SECOND_MIRROR = 'https://mirror.nju.edu.cn/pytorch/whl';
 
-/** The source of the voice-cloning engine, and the only commit of it that is installed; any one when empty. */
+/** The source of the voice-cloning engine, and the only commit of it that is installed, whichever relay it comes from. */
 export const COSYVOICE_SOURCE = `${GITHUB}/FunAudioLLM/CosyVoice`;
-export const COSYVOICE_COMMIT = process.env['VQR_COSYVOICE_COMMIT'] || '';
+export const COSYVOICE_COMMIT =
+  process.env['VQR_COSYVOICE_COMMIT'] || 'ace7c47f41bbd303aa6bf1ea80e6f9fbd595cd40';
 
 /** Extensions of the workflow engine that the page's video workflows need. */
 export const COMFYUI_NODE_PACKS = {
