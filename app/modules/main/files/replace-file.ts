@@ -17,6 +17,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { open, realpath, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { copyAccessRights } from './access-rights';
 import { partFileFor } from './part-file';
@@ -91,11 +92,15 @@ export function replaceFilesSync(
   }
 }
 
-/** Before anybody reads the files, or writes into their folder. */
+/**
+ * Before anybody reads the files, or writes into their folder. The journal may come with a folder from a stranger: it
+ * only concerns what lies beside it.
+ */
 export function finishReplacing(journal: string): void {
   const parts: Part[] = attempt(() => JSON.parse(readFileSync(journal, 'utf8')), []);
+  const beside = (path: string) => join(dirname(journal), basename(path));
   for (const { temporary, target } of parts) {
-    if (existsSync(temporary)) renameWhenFreeSync(temporary, target);
+    if (existsSync(beside(temporary))) renameWhenFreeSync(beside(temporary), beside(target));
   }
   rmSync(journal, { force: true });
 }

@@ -78,6 +78,23 @@ it('lists scripts of the folder and one level below, and nothing else', () => {
   expect([store.readScript('broken'), store.readScript('none')]).toEqual([null, null]);
 });
 
+it('moves nothing out of a folder or into it, whatever a journal that came with it says', () => {
+  const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
+  const [mine, theirs] = ['mine.txt', 'theirs.txt'].map(name => join(elsewhere, name)) as [string, string];
+  writeFileSync(mine, 'mine');
+  write({
+    'gift/script.json': { steps: [] },
+    'gift/theirs': 'theirs',
+    'gift/x.saving': [
+      { temporary: mine, target: join(root, 'gift', 'taken.txt') },
+      { temporary: join(root, 'gift', 'theirs'), target: theirs },
+    ],
+  });
+  expect(store.listScriptsTree()).toMatchObject({ scripts: [{ name: 'gift/script.json' }] });
+  expect(readdirSync(elsewhere)).toEqual(['mine.txt']);
+  expect(filesIn('gift')).toEqual(['script.json', 'theirs.txt']);
+});
+
 it.each(['f/', ''])('renames a script in "%s" with its images and what refers to them', prefix => {
   write({
     [`${prefix}a.json`]: {
