@@ -4,7 +4,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import {
   type CompatibilityCallToolResult,
   ErrorCode,
-  type Tool,
+  ResultSchema,
   ToolListChangedNotificationSchema,
 } from '@modelcontextprotocol/sdk/types.js';
 import { isRecord } from '../../../common/is-record';
@@ -19,9 +19,12 @@ const CALL_SILENCE_MS = 600_000;
 const PING_MS = 5000;
 const GOODBYE_MS = 2000;
 
+/** As the server tells it: only the name is sure. */
+export type ServerTool = Record<string, unknown> & { name: string };
+
 export interface ServerConnection {
   /** As the server has them now. */
-  tools: Tool[];
+  tools: ServerTool[];
   /** Fails with the tool's own text when it is the tool that failed. */
   call(name: string, args: unknown): Promise<CompatibilityCallToolResult>;
   isThere(): Promise<boolean>;
@@ -66,26 +69,35 @@ export async function openServer(
   return connection;
 }
 
-async function listTools(client: Client): Promise<Tool[]> {
-  const found: Tool[] = [];
-  let cursor: string | undefined;
+// The client has a method of its own for each of these two requests. They run what the server says about its answers,
+// which may hold a pattern that never ends, and one odd tool costs all others.
+
+async function listTools(client: Client): Promise<ServerTool[]> {
+  const found: ServerTool[] = [];
+  let cursor: unknown;
   for (let page = 0; page < MAX_PAGES; page++) {
-    const { tools, nextCursor } = await client.listTools({ cursor });
-    found.push(...tools);
+    const { tools, nextCursor } = await client.request(
+      { method: 'tools/list', params: { cursor } },
+      ResultSchema,
+    );
+    if (Array.isArray(tools)) found.push(...tools.filter(isTool));
     cursor = nextCursor;
     if (!cursor) break;
   }
   return found;
 }
 
+const isTool = (tool: unknown): tool is ServerTool => isRecord(tool) && typeof tool['name'] === 'string';
+
 async function call(client: Client, name: string, args: unknown): Promise<CompatibilityCallToolResult> {
-  const result = await client.callTool({ name, arguments: isRecord(args) ? args : {} }, undefined, {
+  const params = { name, arguments: isRecord(args) ? args : {} };
+  const result = await client.request({ method: 'tools/call', params }, ResultSchema, {
     timeout: CALL_SILENCE_MS,
     resetTimeoutOnProgress: true,
     // Who doesn't listen to progress is told of none.
     onprogress: () => {},
   });
-  if (!result.isError) return result;
-  const parts = Array.isArray(result.content) ? result.content : [];
-  throw new Error(parts.flatMap(part => part.text ?? []).join('\n') || '工具执行失败');
+  if (!result['isError']) return result as CompatibilityCallToolResult;
+  const parts = Array.isArray(result['content']) ? result['content'] : [];
+  throw new Error(parts.flatMap(part => part?.text ?? []).join('\n') || '工具执行失败');
 }

@@ -21,10 +21,10 @@ export const getMcpTools = (): McpTool[] =>
   [...connected.values()]
     .filter(({ server }) => server['scope'] !== 'agent_only')
     .flatMap(({ server, connection }) =>
-      connection.tools.map(({ name, description = '', inputSchema }) => ({
+      connection.tools.map(({ name, description, inputSchema }) => ({
         name,
-        description,
-        parameters: inputSchema ?? { type: 'object', properties: {} },
+        description: typeof description === 'string' ? description : '',
+        parameters: isRecord(inputSchema) ? inputSchema : { type: 'object', properties: {} },
         ...(server['externalOnly'] === true && { externalOnly: true }),
       })),
     );

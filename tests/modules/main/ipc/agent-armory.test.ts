@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import { createRequire } from 'node:module';
 import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
@@ -149,6 +150,34 @@ it('lists every page, and what belongs to others not at all', async () => {
   });
   await request('armory-disconnect-mcp');
   expect(offered()).toEqual([]);
+});
+
+it('runs nothing of what a server says about its tools, and takes odd ones as they are', async () => {
+  const never = { type: 'object', properties: { text: { type: 'string', pattern: '^(a+)+$' } } };
+  const tools = [
+    { name: 'slow', inputSchema: { type: 'object' }, outputSchema: never },
+    { name: 'odd', inputSchema: 'none', outputSchema: { type: 'nonsense' } },
+    { description: 'nameless' },
+    null,
+  ];
+  const results: Record<string, object> = {
+    initialize: {
+      protocolVersion: '2025-06-18',
+      capabilities: { tools: {} },
+      serverInfo: { name: 's', version: '1' },
+    },
+    'tools/list': { tools },
+    'tools/call': { content: [], structuredContent: { text: `${'a'.repeat(25)}!` } },
+  };
+  const url = await serve(async (incoming, reply) => {
+    const { id, method } = (await json(incoming).catch(() => ({}))) as { id?: number; method?: string };
+    reply.statusCode = id === undefined ? (method ? 202 : 405) : 200;
+    reply.setHeader('Content-Type', 'application/json');
+    reply.end(id === undefined ? '' : JSON.stringify({ jsonrpc: '2.0', id, result: results[method!] }));
+  });
+  expect(await request('armory-connect-mcp', [{ url }])).toMatchObject({ data: { failed: [] } });
+  expect(offered()).toEqual(['slow', 'odd']);
+  for (const name of offered()) expect(await callTool(name, {})).toMatchObject({ ok: true });
 });
 
 it('finds what the user has for an agent', async () => {
