@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { InputEvent } from 'electron';
 import type { CDPSession } from 'playwright-core';
 import { announce, preventable } from './events';
 import { ipcMain } from './ipc-main';
@@ -20,6 +21,7 @@ type Message =
   | ({ kind: 'request'; request: number } & PageMessage)
   | ({ kind: 'message' } & PageMessage)
   | { kind: 'touched' }
+  | { kind: 'input'; type: InputEvent['type'] }
   | { kind: 'shortcut'; key: string };
 
 /** A page asks this address, on its own origin, for the answer to a synchronous message. */
@@ -100,6 +102,8 @@ export async function installPreload(session: CDPSession, contents: PageContents
     const message = fromWire(payload) as Message;
     if (message.kind === 'request') void answer(message, executionContextId);
     else if (message.kind === 'touched') contents.emit('touched');
+    else if (message.kind === 'input')
+      announce(contents, 'input-event', preventable(), { type: message.type });
     else if (message.kind === 'shortcut') contents.emit('shortcut', message.key);
     else announce(ipcMain, message.channel, eventFrom(contents, message.url), ...message.args);
   });

@@ -79,6 +79,11 @@ function deliver(text: string): void {
 // Keyboard focus is always pretended for the page, so a person's change of window shows in where they press.
 addEventListener('pointerdown', () => post({ kind: 'touched' }), true);
 
+// What a script pretends is no input.
+for (const [name, type] of Object.entries({ mousedown: 'mouseDown', keydown: 'rawKeyDown' })) {
+  addEventListener(name, ({ isTrusted }) => isTrusted && post({ kind: 'input', type }), true);
+}
+
 // Whatever the page leaves of them goes to the menu, as in Electron, and never to the browser.
 addEventListener('keydown', event => {
   if (event.defaultPrevented || !event.ctrlKey || !['w', 'r'].includes(event.key)) return;

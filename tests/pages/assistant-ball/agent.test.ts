@@ -266,6 +266,23 @@ test('an answer looks at every moment as if it were written at once, but keeps i
   expect(result).toEqual({ wrong: [], isKept: true, link: 'https://example.com/', frames: 1 });
 });
 
+test('a tag that a model leaves open stays text, also after one that begins code', async () => {
+  const found = await ball.evaluate(`{
+    const text = 'a &amp; b <code> <meta http-equiv=refresh content=0;url=https://thief.example/ \\n\\nc > d';
+    newSession();
+    const frames = [];
+    window.requestAnimationFrame = frame => frames.push(frame);
+    beginAnswer(currentConversation.targetId)(text);
+    frames.shift()();
+    const whole = document.createElement('div');
+    whole.innerHTML = renderMarkdown(text);
+    [whole, __VQR_CHAT_MESSAGES_EL.lastChild].map(element =>
+      [element.querySelector('meta, code'), element.textContent.trim().slice(0, 18)]);
+  }`);
+  const shown = [null, 'a & b <code> <meta'];
+  expect(found).toEqual([shown, shown]);
+});
+
 test('the model menu offers models and media engines', async () => {
   const { page, evaluate } = ball;
   const options = () => page.locator('.ab-model-option').allTextContents();

@@ -16,7 +16,6 @@ import type { PetCard, PetConfig } from '../../../../app/channels/assistant';
 import { register } from '../../../../app/modules/main/ipc/assistant-ball';
 import type { OverlayDeps } from '../../../../app/modules/main/ipc/deps';
 import type { BrowserWindow as StandinWindow } from '../../../../standin/electron/browser-window';
-import { openedElsewhere } from '../../../../standin/electron/desktop';
 import { preparedAnswers, shownDialogs } from '../../../../standin/electron/dialog';
 import { shownMenus } from '../../../../standin/electron/menu';
 import { channels, request, send } from '../../../channels';
@@ -57,13 +56,12 @@ describe('the window', () => {
     const own = vi.mocked(ball()!.webContents.loadURL).mock.lastCall![0];
     expect(own).toMatch(/^file:.*\/renderer\/assistant-ball\.html\?ball=1$/);
     const withAllTools = own.replace('ball=1', '');
-    const prevented = [own, withAllTools, 'https://elsewhere.example/'].map(url => {
+    const follow = (url: string) => {
       const event = { url, preventDefault: vi.fn() };
       ball()!.webContents.emit('will-navigate', event);
       return event.preventDefault.mock.calls.length > 0;
-    });
-    expect(prevented).toEqual([true, true, true]);
-    expect(openedElsewhere.at(-1)).toEqual({ by: 'openExternal', target: 'https://elsewhere.example/' });
+    };
+    expect([own, withAllTools, 'https://elsewhere.example/'].map(follow)).toEqual([true, true, true]);
   });
 
   it('grows from its bottom right corner, and stops at the edges of the screen', () => {

@@ -17,6 +17,11 @@ function markdownFormat() {
     breaks: true,
     renderer: {
       html: ({ text: html }) => escapeText(html),
+      text(token) {
+        // After `<code>` and its like, the library takes every text for HTML that is escaped already.
+        if ('escaped' in token) token.escaped = false;
+        return false;
+      },
       link({ href, tokens }) {
         const inner = this.parser.parseInline(tokens);
         return SAFE_ADDRESS.test(href) ? `<a href="${escapeText(href)}" target="_blank">${inner}</a>` : inner;
