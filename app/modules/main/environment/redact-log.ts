@@ -5,16 +5,19 @@ import { redactSecrets } from './redact-secrets';
 
 /** Under these names the tools take and answer such texts. */
 const CONTENT = /^(?:text|typed|readback|content|old_string|new_string|value)$/;
+/** This tool repeats it in its answer. */
+const CLUE_LINE = / tool=save_clue /;
+const CLUE = /^(?:content|contact|output)$/;
 const TOOL_LINE = /^(.*\[TOOL\] .*? (?:params|result)=)([[{].*)$/gm;
 
 const lengthOf = (text: string) => (text ? `（${text.length} 字）` : '');
 
-function withoutContent(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(withoutContent);
+function withoutContent(value: unknown, names: RegExp): unknown {
+  if (Array.isArray(value)) return value.map(item => withoutContent(item, names));
   if (!isRecord(value)) return value;
   const members = Object.entries(value).map(([name, member]) => {
-    const isContent = typeof member === 'string' && CONTENT.test(name);
-    return [name, isContent ? lengthOf(member) : withoutContent(member)];
+    const isContent = typeof member === 'string' && names.test(name);
+    return [name, isContent ? lengthOf(member) : withoutContent(member, names)];
   });
   return Object.fromEntries(members);
 }
@@ -24,7 +27,8 @@ export function redactLog(log: Buffer, secrets: readonly string[]): Buffer {
   const text = log.toString('latin1').replace(TOOL_LINE, (line, head: string, record: string) => {
     const content = attempt(() => JSON.parse(Buffer.from(record, 'latin1').toString()));
     if (content === undefined) return line;
-    return head + Buffer.from(JSON.stringify(withoutContent(content))).toString('latin1');
+    const names = CLUE_LINE.test(head) ? CLUE : CONTENT;
+    return head + Buffer.from(JSON.stringify(withoutContent(content, names))).toString('latin1');
   });
   return Buffer.from(redactSecrets(text, secrets), 'latin1');
 }

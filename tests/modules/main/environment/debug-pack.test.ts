@@ -24,6 +24,10 @@ onLinux('packs logs and environment into one zip on the desktop, without a secre
     Buffer.concat([gbk, Buffer.from(` saw ${secret}\n`), Buffer.from(typed(text))]);
   writeFileSync(join(LOG_DIR, 'desktop.log'), log('opaque-1', '我的密码'));
 
+  const clue = (text: string, answer = text) =>
+    `[TOOL] done t=1 step=2 tool=save_clue result={"content":"${text}","output":"${answer}"}\n`;
+  writeFileSync(join(LOG_DIR, 'clues.log'), clue('要买十台', '已记录：要买十台'));
+
   const deps = { writeLog: vi.fn(), LOG_DIR, DESKTOP_VERSION: '8.2.5', IS_DEV_MODE: true };
   const [reply, second] = await Promise.all([exportDebugPack(deps), exportDebugPack(deps)]);
   expect(reply).toEqual({ success: true, path: expect.stringMatching(/VQR调试包_\d{4}(-\d\d){5}\.zip$/) });
@@ -33,6 +37,8 @@ onLinux('packs logs and environment into one zip on the desktop, without a secre
   execFileSync('python3', ['-m', 'zipfile', '-e', (reply as { path: string }).path, content]);
   expect(readdirSync(content).sort()).toEqual(['后端日志', '桌面端日志', '环境信息.txt'].sort());
   expect(readFileSync(join(content, '桌面端日志', 'desktop.log'))).toEqual(log('***', '（4 字）'));
+  const clues = readFileSync(join(content, '桌面端日志', 'clues.log'), 'utf8');
+  expect(clues).toBe(clue('（4 字）', '（8 字）'));
   const environment = readFileSync(join(content, '环境信息.txt'), 'utf8');
   expect(environment).toMatch(/^===== Velquor桌面端 调试信息 =====\n导出时间: .*\n桌面端版本: 8\.2\.5\n/);
   expect(environment).toMatch(/\n={35}\n\n===== PATH健康快照 =====\n\{.*\}\n={23}$/s);
@@ -69,6 +75,21 @@ it.each([
     '-----BEGIN RSA PRIVATE KEY-----\nMII\n-----END RSA PRIVATE KEY-----',
     '-----BEGIN RSA PRIVATE KEY-----***-----END RSA PRIVATE KEY-----',
   ],
+  ['with sk_live_0123456789abcdef, rk_test_0123456789abcdef, SK_LIVELY', 'with ***, ***, SK_LIVELY'],
+  [
+    `mysql.exe -h db -uroot -phunter2 shop; mysqldump -p'a b' shop; "C:\\my sql\\mysql" -px`,
+    `mysql.exe -h db -uroot -p*** shop; mysqldump -p*** shop; "C:\\my sql\\mysql" -p***`,
+  ],
+  ['mysql -u root -p shop && ssh -p2222 host', 'mysql -u root -p shop && ssh -p2222 host'],
   ['git switch -b main, task-sk-1, KEYBOARD=us', 'git switch -b main, task-sk-1, KEYBOARD=us'],
   ['Token 已过期，清除本地登录态 max_tokens: 4096', 'Token 已过期，清除本地登录态 max_tokens: 4096'],
 ])('redacts %s', (text, redacted) => expect(redactSecrets(text)).toBe(redacted));
+
+it('takes no time that grows with the square of a text', () => {
+  const texts = ['KEY', 'mysql ', 'mysql -', 'token=', 'a:', '\\'].map(piece =>
+    piece.repeat(80_000 / piece.length),
+  );
+  const start = performance.now();
+  for (const text of texts) redactSecrets(text);
+  expect(performance.now() - start).toBeLessThan(3000);
+});
