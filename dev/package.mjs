@@ -6,6 +6,12 @@ import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
 import { helperFiles } from './helpers.mjs';
 
+// Installed programs run what they find there: on its way, nobody may put something else in its place.
+const { VQR_CLOUD_URL = '' } = process.env;
+if (VQR_CLOUD_URL && !/^(https:\/\/|http:\/\/(127\.0\.0\.1|localhost)(:\d+)?(\/|$))/i.test(VQR_CLOUD_URL)) {
+  throw new Error(`VQR_CLOUD_URL must begin with https://, and not be ${VQR_CLOUD_URL}`);
+}
+
 // The programs that npm packages bring along are those of the system that they were installed on.
 if (process.platform !== 'win32') throw new Error('The Windows installer can only be built on Windows.');
 
@@ -21,7 +27,7 @@ if (!helperFiles.every(file => existsSync(new URL(file, helpers)))) {
   throw new Error('The installer needs the desktop helpers, and so a C# compiler.');
 }
 const { DEFAULT_CLOUD_URL } = createRequire(import.meta.url)('../dist/app/settings.js');
-const cloudUrl = (process.env.VQR_CLOUD_URL || DEFAULT_CLOUD_URL).replace(/\/+$/, '');
+const cloudUrl = (VQR_CLOUD_URL || DEFAULT_CLOUD_URL).replace(/\/+$/, '');
 const config = new URL('../dist/app/config.json', import.meta.url);
 const development = readFileSync(config);
 writeFileSync(config, JSON.stringify({ cloudUrl }));

@@ -123,8 +123,9 @@ export const isInstallingUpdate = () => installer === 'started';
 export const isQuitInVain = () => installer === 'refused';
 
 /**
- * Starts the installer, whose hash and publisher the client has checked, and ends the program. The client tells on the
- * next turn that it has started one, and of an installer that can't start by a notice only: then the program goes on.
+ * Starts the installer and ends the program. The client has checked the installer's hash, and its publisher only if the
+ * program's own installer was signed. It tells on the next turn that it has started one, and of an installer that can't
+ * start by a notice only: then the program goes on.
  */
 async function install(...options: Parameters<AppUpdater['quitAndInstall']>): Promise<void> {
   const client = loadClient();
