@@ -58,14 +58,19 @@ const KEPT_PIECES = 60;
 const SHOWN_OUTPUT = 3000;
 
 export async function launch(run: Start): Promise<ComfyUIStartReply> {
-  const { shared, dir, trace, tell, log } = run;
+  const { shared, dir, trace, tell, log, isStopped } = run;
   const proxy = await shared.getSystemProxyUrl();
   if (proxy) log('信息', `ComfyUI 使用代理: ${withoutLogin(proxy)}`);
   const env = { ...process.env, ...(proxy && { HTTPS_PROXY: proxy, HTTP_PROXY: proxy }) };
 
+  const hasGpu = await hasComfyUIGpuSupport();
+  // From here on without a pause: a stop finds either this start or its server.
+  if (isStopped()) {
+    trace.note('准备期间被停止，不再启动');
+    return { success: false, error: 'ComfyUI 已停止', tracePath: trace.path };
+  }
   const { python, log: logPath } = installLayout(dir);
   const serverLog = openTracedLog(run);
-  const hasGpu = await hasComfyUIGpuSupport();
   const args = serverArguments(dir, hasGpu);
   tellModelsFolder(run);
   trace.note('准备 spawn', { pythonExe: python, args, cwd: dir, hasGpu, env_proxy: Boolean(proxy) });
@@ -94,7 +99,7 @@ function openTracedLog({ dir, trace, log }: Start): ServerLog | undefined {
 }
 
 function startServer(
-  { dir, trace, isStopped }: Start,
+  { dir, trace }: Start,
   options: Omit<Parameters<typeof spawnServer>[1], 'onPiece'>,
 ): Server | { error: string } {
   const output: string[] = [];
@@ -102,10 +107,6 @@ function startServer(
     output.push(String(piece));
     if (output.length > KEPT_PIECES) output.shift();
   };
-  if (isStopped()) {
-    trace.note('准备期间被停止，不再启动');
-    return { error: 'ComfyUI 已停止' };
-  }
   let child: ChildProcess;
   try {
     child = spawnServer(dir, { ...options, onPiece });
