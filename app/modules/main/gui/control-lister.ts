@@ -4,7 +4,7 @@ import { attempt } from '../../../common/attempt';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { failureOf, runChild } from '../processes/run-child';
 import { toolScript } from './native-host';
-import { encodedCommand } from './powershell';
+import { encodedCommand, plainErrors } from './powershell';
 
 export interface ControlRequest {
   /** The handle of the one window that is meant; empty for all of the title. */
@@ -48,7 +48,7 @@ export async function listControls(
       .trimStart();
   const error = marked('__ERROR__:');
   const failure = failureOf(run);
-  if (failure) throw new Error(`枚举控件失败: ${error ?? (run.stderr.trim() || failure)}`);
+  if (failure) throw new Error(`枚举控件失败: ${error ?? (plainErrors(run.stderr) || failure)}`);
   if (error !== undefined) throw new Error(error);
 
   const diagnosis = marked('__DIAG__:');

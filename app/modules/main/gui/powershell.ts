@@ -35,7 +35,7 @@ const run = (args: string[], { timeoutMs, data, maxBytes = OUTPUT_LIMIT }: Scrip
     return status === 0 ? stdout : '';
   }, '');
 
-/** As Base64, so that every character of the command arrives. Its errors would else come as XML. */
+/** As Base64, so that every character of the command arrives. PowerShell 7 would else tell its errors as XML. */
 export const encodedCommand = (command: string): string[] => [
   ...UNRESTRICTED,
   '-OutputFormat',
@@ -43,6 +43,19 @@ export const encodedCommand = (command: string): string[] => [
   '-EncodedCommand',
   Buffer.from(command, 'utf16le').toString('base64'),
 ];
+
+const XML_MARK = '#< CLIXML';
+const XML_ENTITIES: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&amp;': '&' };
+
+/** What an encoded command has said of its errors: Windows PowerShell puts them into XML in any case. */
+export function plainErrors(stderr: string): string {
+  const [text = '', xml = ''] = stderr.split(XML_MARK);
+  const errors = [...xml.matchAll(/<S S="Error">([^<]*)/g)].map(([, error]) => error);
+  return (text + errors.join(''))
+    .replace(/_x([\da-f]{4})_/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/&(?:lt|gt|amp);/g, entity => XML_ENTITIES[entity]!)
+    .trim();
+}
 
 export const runEncoded = (name: string, options: ScriptOptions) =>
   run(encodedCommand(scriptText(name)), options);

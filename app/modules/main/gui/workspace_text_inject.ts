@@ -10,7 +10,7 @@ import type { ToolContext } from '../../../common/tool-types';
 import { failureOf, runChild } from '../processes/run-child';
 import { windowInFront } from './measure-window';
 import { outputOf, spawnType } from './native-host';
-import { encodedCommand, markedScript, scriptText } from './powershell';
+import { encodedCommand, markedScript, plainErrors, scriptText } from './powershell';
 import { wayOut } from './window-check';
 import { toModelWindow, topLevelWindow } from './window-target';
 
@@ -34,7 +34,7 @@ export async function injectText(text?: unknown): Promise<void> {
   const args = ['-NoProfile', ...encodedCommand(scriptText('paste-text'))];
   const run = await runChild('powershell', args, { input: encoded(whole), timeoutMs: SCRIPT_PASTE_MS });
   const failure = failureOf(run);
-  if (failure) throw new Error(`粘贴文字失败: ${failure} ${run.stderr.trim()}`);
+  if (failure) throw new Error(`粘贴文字失败: ${failure} ${plainErrors(run.stderr)}`);
 }
 
 async function pasteByProgram(text: string): Promise<boolean> {

@@ -108,6 +108,12 @@ it.each([
     'echo broken >&2; exit 1',
     { error: expect.objectContaining({ message: '执行失败：枚举控件失败: broken' }) },
   ],
+  // Of Windows PowerShell
+  [
+    `echo '#< CLIXML
+<Objs Version="1.1.0.1"><Obj S="progress" RefId="0"><AV>a</AV></Obj><S S="Error">找不到 &lt;a&gt;_x000D__x000A_</S><S S="Error">+ b_x000D__x000A_</S></Objs>' >&2; exit 1`,
+    { error: expect.objectContaining({ message: '执行失败：枚举控件失败: 找不到 <a>\r\n+ b' }) },
+  ],
 ])('reads what the lister prints: %s', async (script, result) => {
   vi.spyOn(sentinel, 'list').mockResolvedValue({ controls: [] });
   putPrograms({ powershell: `case "$*" in *-EncodedCommand*) ${script} ;; esac` });
