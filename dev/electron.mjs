@@ -1,9 +1,9 @@
 // Fetches Electron's program for Windows, which npm doesn't bring along. Electron's own installer needs a runtime library
 // that a fresh Windows lacks; what unpacks it here comes with the system.
-import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { unpack } from './unpack.mjs';
 
 const PROGRAM = 'electron.exe';
 
@@ -27,10 +27,7 @@ export async function fetchElectron(
     checksums: read('checksums.json'),
     cacheRoot: process.env.electron_config_cache,
   });
-  mkdirSync(dist, { recursive: true });
-  const tar = join(process.env.SystemRoot, 'System32', 'tar.exe');
-  const { status, error } = spawnSync(tar, ['-xf', archive, '-C', dist], { stdio: 'inherit' });
-  if (status !== 0) throw new Error(`${tar} can't unpack ${archive}${error ? ` (${error.message})` : ''}`);
+  unpack(archive, dist);
   writeFileSync(note, PROGRAM);
   return join(dist, PROGRAM);
 }

@@ -5,6 +5,7 @@ import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
 import { helperFiles } from './helpers.mjs';
+import { addPowerShell } from './shipped-powershell.mjs';
 
 // Installed programs run what they find there: on its way, nobody may put something else in its place.
 const { VQR_CLOUD_URL = '' } = process.env;
@@ -26,6 +27,7 @@ const helpers = new URL('../dist/app/native/bin/', import.meta.url);
 if (!helperFiles.every(file => existsSync(new URL(file, helpers)))) {
   throw new Error('The installer needs the desktop helpers, and so a C# compiler.');
 }
+await addPowerShell(fileURLToPath(new URL('dist/pwsh', root)));
 const { DEFAULT_CLOUD_URL } = createRequire(import.meta.url)('../dist/app/settings.js');
 const cloudUrl = (VQR_CLOUD_URL || DEFAULT_CLOUD_URL).replace(/\/+$/, '');
 const config = new URL('../dist/app/config.json', import.meta.url);

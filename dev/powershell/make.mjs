@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 
-const VERSION = '7.6.9';
+export const VERSION = '7.6.9';
 /** Counts up with each change to how it is made. */
 const BUILD = 1;
 const LIMIT_MS = 600_000;

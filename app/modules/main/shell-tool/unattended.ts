@@ -5,6 +5,8 @@ export const UNATTENDED = {
   PYTHONIOENCODING: 'utf-8',
   WSL_UTF8: '1',
   NO_COLOR: '1',
+  // PowerShell 7 would tell its makers of each start.
+  POWERSHELL_TELEMETRY_OPTOUT: '1',
   // Nobody can answer.
   GIT_TERMINAL_PROMPT: '0',
   // git's own: names beyond ASCII as they are, and the message or the list of steps that it would open an editor for.
