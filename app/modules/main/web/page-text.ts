@@ -78,19 +78,25 @@ const hasParagraphs = (cell: string) => cell.split(/<p(?=[\s/>])/i).length > 2;
  */
 function withRowsAsLines(page: string): string {
   const pieces = page.split(/(?=<\/?t(?:r|able)[\s>])/i);
-  const isRow = (piece: string, next?: string) =>
-    /^<tr/i.test(piece) && next && !/^<table/i.test(next) && !LAYS_OUT.test(piece);
-  return pieces.map((piece, index) => (isRow(piece, pieces[index + 1]) ? rowAsLine(piece) : piece)).join('');
+  const asLines = (piece: string, index: number) => {
+    const next = pieces[index + 1] ?? '';
+    const isRow = /^<tr/i.test(piece) && next && !/^<table/i.test(next) && !LAYS_OUT.test(piece);
+    if (isRow) return rowAsLine(piece);
+    // The head of a table and its body are parted by tags alone.
+    const isBorder = /^<\/tr/i.test(piece) && /^<tr/i.test(next) && !withoutTags(piece).trim();
+    return isBorder ? '</tr>' : piece;
+  };
+  return pieces.map(asLines).join('');
 }
 
 function rowAsLine(row: string): string {
-  const [start, ...cells] = row.split(/<t[dh](?=[\s/>])/i);
+  const [start = '', ...cells] = row.split(/<t[dh](?=[\s/>])/i);
   // Forums put whole posts into a cell of its own.
   const isPost = cells.length === 1 && row.search(BREAKS_LINE) >= 0;
   if (isPost || cells.some(hasParagraphs)) return row;
   // Their tags become those of plain text, which break no line.
   const inLine = (cell: string) => `<i${cell.replace(/\s+/g, ' ').replace(BREAKS_LINE, ' <$1i')}`;
-  return start + cells.map(inLine).join(CELL_END);
+  return start.trimEnd() + cells.map(inLine).join(CELL_END);
 }
 
 function htmlToText(page: string): string {

@@ -17,9 +17,9 @@ const RULES: Record<PageRule, (page: string) => Hit[]> = {
    * which also names the address behind the link.
    */
   headings(page) {
-    return page.split(/(?=<div class="result c-container)/i).flatMap(box => {
+    return page.split(/(?=<div class="result(?:-op)? c-container)/i).flatMap(box => {
       const summaries = [...elementsOf(box, 'span', /\sclass="(?:content-right_|c-abstract)/i)];
-      const address = /^<div[^>]*\smu="([^"]+)"/i.exec(box)?.[1];
+      const address = /^<div class="result c-container[^>]*\smu="([^"]+)"/i.exec(box)?.[1];
       return [...elementsOf(box, 'h3', /\sclass="(?:[^"]*\s)?t[\s"]/i)]
         .flatMap(heading => linkIn(heading.inner.replaceAll('\\"', '"')) ?? [])
         .map(({ url, title }, position) => ({
@@ -56,7 +56,7 @@ function linkIn(markup: string): Omit<Hit, 'snippet'> | undefined {
 /** Some links lead over the search engine, which would ask for a browser: they hold the page's own address. */
 function addressIn(written: string): string {
   const url = written.replaceAll('&amp;', '&');
-  const packed = /^https:\/\/\w+\.bing\.com\/ck\/a\?.*&u=a1([\w-]+)/.exec(url)?.[1];
+  const packed = /^https:\/\/\w+\.bing\.com\/ck\/a\?(?:.*&)?u=a1([\w-]+)/.exec(url)?.[1];
   const target = Buffer.from(packed ?? '', 'base64url').toString();
   return /^https?:/.test(target) ? target : url;
 }

@@ -28,14 +28,16 @@ it('makes lines of blocks, and leaves out what is no content', () => {
 });
 
 it('makes one line of each row of a table, however its source is written', () => {
-  const page = `<html><table>
+  const page = `<html><table><thead>
     <tr>
       <th></th>
       <th>Price</th>
-    </tr>
+    </tr></thead>
+    <tbody>
     <tr><td><p>Tea</p><td>3 €<br>a
       cup</td></tr>
-    <tr><td>Milk</td> <td></td> <td>cold</td></tr>
+    <tr>
+      <td>Milk</td> <td></td> <td>cold</td></tr>
     </table>
     <table><tr><td><ul><li>Home</li><li>News</li></ul></td><td><table><tr><td>a</td>
       <td>b</td></tr></table></td></tr>
