@@ -216,10 +216,12 @@ export function failIfTaken(from: string, to: string, action: 'copy' | 'move'): 
 export const namesFolder = (written: string) => /[\\/]$/.test(written);
 
 /** The result of a copy or a move that failed. */
-export const failedTo = (action: '复制' | '移动', from: string, to: string, error: unknown) => ({
-  success: false,
-  error: reasonOf(action, from, to, error as NodeJS.ErrnoException),
-});
+export function failedTo(action: '复制' | '移动', from: string, to: string, error: unknown) {
+  const failure = error as NodeJS.ErrnoException;
+  // It says nothing by itself: the agent gets the hint that belongs to it.
+  if (failure.code === 'UNKNOWN') throw failure;
+  return { success: false, error: reasonOf(action, from, to, failure) };
+}
 
 function reasonOf(action: string, from: string, to: string, error: NodeJS.ErrnoException): string {
   if (error.code === 'EXDEV') {

@@ -556,6 +556,7 @@ describe('copy, move and delete', () => {
     ['copy', 'ENOENT', /目标「.*b.txt」到不了/],
     ['move', 'ENOENT', /目标「.*b.txt」到不了/],
     ['move', 'EXDEV', /「.*b.txt」在另一个盘上，.*请先用 copy 复制过去，再用 delete/],
+    ['copy', 'UNKNOWN', /^执行失败：UNKNOWN/],
   ])('%s says what is wrong with the target after %s', async (tool, code, message) => {
     vi.spyOn(fs, 'mkdirSync').mockImplementation(() => {
       throw Object.assign(new Error(code), { code });
