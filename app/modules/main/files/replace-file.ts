@@ -31,6 +31,8 @@ export interface ReplaceOptions {
 interface SyncReplaceOptions extends ReplaceOptions {
   /** Keeps what else belongs to an existing file: that it is hidden, where it came from, who may open it. */
   keepsTraits?: boolean;
+  /** Called last before the old content goes: an error that it throws keeps it. */
+  beforeReplacing?(): void;
 }
 
 /** Follows links, so that the file behind a link is replaced and the link stays. */
@@ -83,6 +85,7 @@ export function replaceFilesSync(
       writePart(temporary, target, content, options);
     }
     if (options.journal) replaceFileSync(options.journal, JSON.stringify(parts));
+    options.beforeReplacing?.();
     putInPlace(parts);
   } catch (error) {
     for (const { temporary } of parts) rmSync(temporary, { force: true });
@@ -156,15 +159,20 @@ export const takesNoNeighbour = (error: unknown) =>
  * For the user's own files, anywhere on the machine. A file's own write protection holds, and where no other file can
  * take its place the content is changed in place.
  */
-export function overwriteFileSync(path: string, content: string | Uint8Array) {
+export function overwriteFileSync(
+  path: string,
+  content: string | Uint8Array,
+  beforeReplacing: SyncReplaceOptions['beforeReplacing'] = () => {},
+) {
   const existing = statSync(path, { throwIfNoEntry: false });
   if (existing) accessSync(path, constants.W_OK);
   // A folder fails here with the system's message; a device takes the text and stays what it is.
   if (existing && !existing.isFile()) return writeFileSync(path, content);
   try {
-    replaceFileSync(path, content, { keepsTraits: true });
+    replaceFileSync(path, content, { keepsTraits: true, beforeReplacing });
   } catch (error) {
     if (!takesNoNeighbour(error)) throw error;
+    beforeReplacing();
     if (existing) changeInPlace(path, content);
     else writeFileSync(path, content);
   }

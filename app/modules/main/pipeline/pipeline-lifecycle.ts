@@ -56,7 +56,8 @@ export function cleanup({
   }
 }
 
-const findTickets = (): Partial<typeof brainTicket> | undefined => findKitModule('brain-ticket', KIT_TOOLS);
+export const findTickets = (): Partial<typeof brainTicket> | undefined =>
+  findKitModule('brain-ticket', KIT_TOOLS);
 export const findLocks = (): Partial<typeof brainLock> | undefined => findKitModule('brain-lock', KIT_TOOLS);
 
 function voidTicket(

@@ -384,10 +384,12 @@ describe('the guard in front of write and edit', () => {
     const path = join(workspace, '报告.md');
     const other = { sessionId: 'second' };
     await run('write', { path, content: 'old' }, { sessionId: 'first' });
-    await expect(run('write', { path, content: 'x' }, other)).rejects.toMatchObject({
-      code: 'WRITE_BEFORE_READ',
-    });
+    const replace = () => run('write', { path, content: 'x' }, other);
+    await expect(replace()).rejects.toMatchObject({ code: 'WRITE_BEFORE_READ' });
     expect((await run('edit', { path, ...change }, other)).result.success).toBe(true);
+    await expect(replace()).rejects.toMatchObject({ code: 'WRITE_BEFORE_READ' });
+    await run('read', { path }, other);
+    expect((await replace()).result.success).toBe(true);
   });
 
   it('has not seen what is saved while it reads', async () => {
@@ -400,6 +402,19 @@ describe('the guard in front of write and edit', () => {
     });
     expect((await run('read', { path })).result['content']).toBe('old');
     await expect(run('write', { path, content: 'x' })).rejects.toMatchObject({ code: 'WRITE_STALE_VERSION' });
+  });
+
+  it.each([
+    ['write', { content: 'x' }],
+    ['edit', change],
+  ])('%s keeps what another program saves at the last moment', async (tool, params) => {
+    const path = put('a.txt');
+    await run('read', { path });
+    vi.spyOn(fs, 'fsyncSync').mockImplementationOnce(() => writeFileSync(path, 'saved by the user'));
+    const { result } = await run(tool, { path, ...params });
+    expect(result.error?.message).toContain('又被改动过');
+    expect(textOf(path)).toBe('saved by the user');
+    expect(readdirSync(workspace)).toEqual(['a.txt']);
   });
 
   it('leaves new files and calls without a usable path to the tool', async () => {

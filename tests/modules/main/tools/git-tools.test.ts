@@ -252,6 +252,9 @@ it('git_commit records what a command has committed for the task, and nothing ol
     output: expect.stringMatching(/^✅ \*\*没有新的改动要提交\*\*.*\n信息：by a command\n分支：main\n/),
   });
   expect(readTicket(root, 's1')?._last_git_commit).toMatchObject({ sha, message: 'by a command' });
+
+  writeTicket(root, 's2', { ...ensureTicket(root, 's2'), _last_git_commit: { sha } });
+  expect((await commitAgain()).error).toContain('工作区是干净的');
 });
 
 onLinux('git_commit holds to the assertions, of the files that it commits', async () => {

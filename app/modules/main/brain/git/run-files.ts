@@ -10,8 +10,11 @@ import { RUN_FILES } from './brain-gitignore-template';
 import { repositoryAbove } from './repository';
 import { readGit } from './run-git';
 
+/** What the program writes lies under such a name until it is whole. */
+const UNFINISHED = `*.tmp-*-${'[0-9]'.repeat(13)}-${'[0-9a-f]'.repeat(6)}`;
+
 /** Wherever in the repository the project lies. An unfinished file holds what the finished one will. */
-const PATTERNS = [...RUN_FILES, '.vqr/**/*.tmp-*'].map(file => `**/${file}`);
+const PATTERNS = [...RUN_FILES, '.vqr/**/*.tmp-*', UNFINISHED].map(file => `**/${file}`);
 
 /** Writes them into the repository's own list, which no commit takes along. A failure is ignored. */
 export async function excludeRunFiles(root: string): Promise<void> {

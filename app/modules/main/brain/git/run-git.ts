@@ -41,7 +41,8 @@ const SETTINGS = [
   'status.showUntrackedFiles=normal',
 ];
 
-const LOCKED = /Unable to create '(.+\.lock)': File exists/;
+/** The second one means that another commit has landed at the very moment. */
+const LOCKED = /Unable to create '(.+\.lock)': File exists|cannot lock ref 'HEAD': is at/;
 const LOCK_PAUSE_MS = 250;
 const LOCK_TRIES = 12;
 

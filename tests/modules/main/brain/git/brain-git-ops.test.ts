@@ -1,7 +1,7 @@
 // Linux only: it needs git.
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import {
   commit,
@@ -12,6 +12,7 @@ import {
 import { makeCommit } from '../../../../../app/modules/main/brain/git/make-commit';
 import { mayHoldLogin } from '../../../../../app/modules/main/brain/git/run-files';
 import { gitIn } from '../../../../../app/modules/main/brain/git/run-git';
+import { partFileFor } from '../../../../../app/modules/main/files/part-file';
 import { makeProject, makeRepository } from '../../../../project';
 
 /** As git itself lists them, a line each. */
@@ -137,16 +138,16 @@ describe('commit', () => {
     expect(await makeCommit(git, commitEmpty)).toMatchObject({ ok: true });
   });
 
-  it('takes no commit of another program for its own', async () => {
+  it('follows the commit of another program, and takes none for its own', async () => {
     const { root, git: run } = makeRepository();
     const git = gitIn(root, { timeoutMs: 30_000 });
     const commitEmpty = () => git('commit', '--allow-empty', '-m', 'mine');
     // Another one lands after git has looked where the branch is.
-    writeHook(
-      root,
-      'prepare-commit-msg',
-      'git update-ref HEAD $(git commit-tree -p HEAD -m theirs HEAD^{tree})',
-    );
+    const land = 'git update-ref HEAD $(git commit-tree -p HEAD -m theirs HEAD^{tree})';
+    writeHook(root, 'prepare-commit-msg', `${land}; rm .git/hooks/prepare-commit-msg`);
+    expect(await makeCommit(git, commitEmpty)).toMatchObject({ ok: true });
+    expect(run('log', '-2', '--format=%s')).toBe('mine\ntheirs\n');
+    writeHook(root, 'prepare-commit-msg', `${land}; exit 1`);
     expect(await makeCommit(git, commitEmpty)).toMatchObject({ ok: false });
     expect(run('log', '-1', '--format=%s')).toBe('theirs\n');
     // The index can't be replaced any more, but the commit is there.
@@ -430,6 +431,7 @@ describe('what the brain writes all the time', () => {
     const app = join(root, 'apps', '[1]');
     const login = 'apps/[1]/.vqr/.mcp-token';
     write(login, `${login}.tmp-1-2-3`, 'apps/[1]/.vqr/telemetry.jsonl', 'apps/[1]/.vqr/memory/L4.md');
+    write(relative(root, partFileFor(join(app, 'half'))));
     expect(await commit(app, { message: 'all' })).toMatchObject({ ok: true });
     expect(committedIn(project)).toEqual(['A apps/[1]/.vqr/memory/L4.md']);
     expect(await commit(app, { message: 'x', files: ['.vqr/.mcp-token'] })).toMatchObject({
