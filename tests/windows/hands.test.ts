@@ -9,7 +9,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type * as Registry from '../../app/channels/registry';
 import type { ExecuteReply, StepResult } from '../../app/common/tool-types';
 import type * as ReplayHost from '../../app/modules/main/gui/rpa_replay_host';
-import type { ModelWindow } from '../../app/modules/main/gui/window-target';
+import type * as WindowTarget from '../../app/modules/main/gui/window-target';
 import type * as TextInjection from '../../app/modules/main/gui/workspace_text_inject';
 import type * as ToolChannels from '../../app/modules/main/ipc/tools';
 import type * as Program from '../../app/program';
@@ -32,6 +32,7 @@ const SCREEN = { x: 0, y: 0, width: 1280, height: 800 };
 
 describe.skipIf(!hasDesktop)('the agent at a real window', () => {
   const replay = load<typeof ReplayHost>('modules/main/gui/rpa_replay_host.js');
+  const { listWindows } = load<typeof WindowTarget>('modules/main/gui/window-target.js');
   const { programDir } = load<typeof Program>('program.js');
   const page = { url: pathToFileURL(join(programDir, 'renderer', 'chat', 'index.html')).href };
   const folder = mkdtempSync(join(tmpdir(), 'form-'));
@@ -78,19 +79,19 @@ describe.skipIf(!hasDesktop)('the agent at a real window', () => {
     const args = `"${join(folder, 'form.txt')}"`;
     const launch = await step('workspace_launch', { app: 'notepad', args });
     expect(launch).toMatchObject({ effect: { verified: true, method: 'process-check' } });
-    const { title: windowTitle, pid } = launch['window'] as ModelWindow;
+    const { title: windowTitle, pid } = launch['window'] as WindowTarget.ModelWindow;
     expect(windowTitle).toBe('form.txt - Notepad');
     // This one hides a part of the text, until a click brings the text to the front.
     openWindow('In front', 450, 200);
     await until(() => replay.findWindow('In front'));
 
-    const bounds = (launch['window'] as ModelWindow).rect;
+    const bounds = (launch['window'] as WindowTarget.ModelWindow).rect;
     const observation = await step('gui_observe', { windowTitle, bounds });
     const elements = observation['elements'] as { element_id: number; controlType: string }[];
     const text = elements.find(({ controlType }) => controlType === 'ControlType.Edit')!;
     expect(await step('workspace_click', { element_id: text.element_id })).toMatchObject({
-      element_type: 'ControlType.Edit',
-      effect: { verified: true, method: 'pixel-diff' },
+      ...{ success: true, element_type: 'ControlType.Edit' },
+      effect: { verified: null, reason: expect.stringContaining('窗口不在最前面') },
     });
     expect(await step('workspace_type', { text: '你好 "$(a)" 😀', windowTitle })).toMatchObject({
       effect: { verified: true, method: 'uia-readback' },
@@ -107,6 +108,43 @@ describe.skipIf(!hasDesktop)('the agent at a real window', () => {
     // Black text on white paper.
     expect(channels[0]).toMatchObject({ min: 0, max: 255 });
     process.kill(pid);
+  });
+
+  it('clicks nothing but the window that was observed or named, whatever comes up meanwhile', async () => {
+    const place = [100, 400] as const;
+    const isOpen = (title: string) => listWindows().some(window => window.title === title);
+    const open = (title: string) => {
+      openWindow(title, ...place);
+      return until(() => replay.findWindow(title));
+    };
+    const observe = () => step('rpa_uia', { windowTitle: 'Bill', controlType: 'Button' });
+    const clickFirst = () => step('workspace_click', { element_id: 1 });
+    const refusal = (reason: string) => ({
+      success: false,
+      error: { message: expect.stringContaining(reason) },
+    });
+
+    await open('Bill');
+    await observe();
+    expect(await clickFirst()).toMatchObject({ success: true, element_name: 'Save' });
+    await until(() => isOpen('Bill: button 102'));
+    await step('workspace_scroll', { amount: 1 });
+    await until(() => isOpen('Bill: wheel -120'));
+    expect(await clickFirst()).toMatchObject(refusal('滚动过'));
+    await observe();
+    await open('Cover');
+    expect(await clickFirst()).toMatchObject(refusal('是「Cover」，不是「Bill'));
+
+    const { click } = replay;
+    vi.spyOn(replay, 'click').mockImplementationOnce(async (...pointer) => {
+      await open('Late');
+      return click(...pointer);
+    });
+    const { hwnd } = listWindows().find(({ title }) => title.startsWith('Bill'))!;
+    expect(await step('workspace_click', { hwnd, x: 300, y: 670 })).toMatchObject(
+      refusal('是「Late」，不是「Bill'),
+    );
+    expect(['Bill: wheel -120', 'Cover', 'Late'].map(isOpen)).toEqual([true, true, true]);
   });
 
   it.skipIf(!realPowerShell)('the script that stands in for the typing program types the same', async () => {

@@ -42,9 +42,13 @@ describe('a click and a drag', () => {
   };
   it.each(Object.entries(roads))('arrive %s', async (_name, prepare) => {
     prepare();
+    const beats = vi.fn();
+    const heart = setInterval(beats, 1);
     expect(await physicalClick(300.5, 299.5, 'doubleclick')).toBe(true);
     expect(await physicalClick(-3.5, 10, 'move')).toBe(true);
     expect(await physicalDrag(1, 2, 300, 400, 'right')).toBe(true);
+    clearInterval(heart);
+    expect(beats, 'the main process goes on meanwhile').toHaveBeenCalled();
     expect(readDesktop().events).toEqual([
       { type: 'click', button: 'double', x: 301, y: 300, hwnd: 65_538 },
       { type: 'move', x: -3, y: 10 },

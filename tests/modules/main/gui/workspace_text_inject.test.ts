@@ -29,7 +29,11 @@ describe.each([
   beforeEach(() => void vi.stubEnv('VQR_NATIVE_DEBUG', flag));
 
   it('any text arrives unchanged, at once or like a person types', async () => {
+    const beats = vi.fn();
+    const heart = setInterval(beats, 1);
     await injectText(TRICKY);
+    clearInterval(heart);
+    expect(beats, 'while a program pastes, the main process goes on').toHaveBeenCalled();
     await injectTextHumanized(TRICKY);
     expect(readDesktop()).toMatchObject({
       clipboard: TRICKY,
