@@ -146,8 +146,8 @@ export interface Outcome {
   watchArm?: WatchArm;
   /** No further step runs. */
   isLast?: boolean;
-  /** It may have been done in part. */
-  isBroken?: boolean;
+  /** Of a step that broke off: whether that was before it did anything, because of its window. */
+  isOutOfReach?: boolean;
 }
 
 /** What a running step knows beside itself. */

@@ -13,6 +13,7 @@ const recorded = { windowTitle: '聊天', windowHwnd: '7', windowRect, delayBefo
 const click: Step = { ...recorded, action: 'click', relX: 10, relY: 50, absX: 310, absY: 250 };
 const other = (members: Partial<DesktopWindow> = {}) =>
   chat({ hwnd: 8, title: '别的', pid: 80, controls: [], ...members });
+const box = other({ title: '错误', className: '#32770', owner: 7, isModal: true });
 const reached = () => done().map(event => 'hwnd' in event && event.hwnd);
 
 describe('a step reaches its window', () => {
@@ -26,6 +27,7 @@ describe('a step reaches its window', () => {
       9,
     ],
     ['once it has opened', [], 7],
+    ['once its dialog has closed', [{ ...box, rect: SEND }, chat()], 7],
     ['at its old place, of several with its title', [movedBy(chat({ hwnd: 8 }), 90), chat({ hwnd: 9 })], 9],
   ])('%s', async (_name, windows, hwnd) => {
     openWindows(...windows);
@@ -75,9 +77,17 @@ describe('nothing happens, and the replay ends,', () => {
     { ...recorded, action: 'key_combo', combo: 'enter' },
     { ...recorded, action: 'scroll', relX: 10, relY: 50 },
   ];
-  const box = other({ title: '错误', className: '#32770', owner: 7, isModal: true });
+  /** The time until the window might have come passes at once. */
+  const hurry = () => {
+    let now = 0;
+    vi.spyOn(performance, 'now').mockImplementation(() => {
+      now += 1000;
+      return now;
+    });
+  };
 
   it('when its handle is now that of another program', async () => {
+    hurry();
     openWindows(other({ hwnd: 7, title: '银行转账 - 网银' }));
     const { steps: results } = await replay({ ...click, windowTitle: '发票 - Excel' });
     expect(results).toMatchObject([{ error: expect.stringContaining('「发票 - Excel」不在了') }]);
@@ -89,6 +99,7 @@ describe('nothing happens, and the replay ends,', () => {
     ['when another one covers it', [other(), chat()], /是「别的」，不是「聊天」/],
     ['when a message box of its own blocks it', [{ ...box, rect: SEND }, chat()], /自己的对话框/],
   ])('%s', async (_name, windows, reason) => {
+    hurry();
     for (const step of steps) {
       setDesktop({ windows, foreground: windows[0]!.hwnd });
       const { success, steps: results } = await replay(step, { ...click, method: 'absolute' });
