@@ -32,8 +32,9 @@ export const SEARCH_SITES = {
 /** A page that always answers, offered as an example of a real address. */
 export const SAMPLE_ADDRESS = 'https://example.com';
 
-/** Mirror of the public Python package index. */
+/** Mirrors of the public Python package index: each refuses pip at times. */
 export const PYTHON_PACKAGE_INDEX = 'https://pypi.tuna.tsinghua.edu.cn/simple';
+export const PYTHON_SECOND_INDEX = 'https://mirrors.aliyun.com/pypi/simple';
 
 /** The product's own storage of what a machine needs. */
 const FILE_STORAGE = process.env['VQR_FILE_STORAGE'] || 'https://files.velquor.example';
@@ -69,8 +70,7 @@ export const MODEL_HUB = 'https://huggingface.co';
 
 /** Wheels of PyTorch, and their mirror. */
 export const PYTORCH_INDEX = 'https://download.pytorch.org/whl';
-export const PYTORCH_MIRROR = 'https://mirrors.tuna.tsinghua.edu.cn/pytorch/whl';
-export const PYTORCH_SECOND_MIRROR = 'https://mirror.nju.edu.cn/pytorch/whl';
+export const PYTORCH_MIRROR = 'https://mirror.nju.edu.cn/pytorch/whl';
 
 /** The source of the voice-cloning engine, and the only commit of it that is installed, whichever relay it comes from. */
 export const COSYVOICE_SOURCE = `${GITHUB}/FunAudioLLM/CosyVoice`;

@@ -5,12 +5,16 @@ Reads the request from standard input and writes the reply as the last line that
 import asyncio
 import json
 import sys
+from urllib.request import getproxies
 
 
 def speak(text, voice, target):
     from edge_tts import Communicate
 
-    asyncio.run(Communicate(text, voice).save(target))
+    # It finds no proxy by itself, and knows no other kind.
+    proxy = getproxies().get("https", "")
+    options = {"proxy": proxy} if proxy.startswith("http://") else {}
+    asyncio.run(Communicate(text, voice, **options).save(target))
     return {}
 
 

@@ -76,7 +76,7 @@ async function runInstaller(): Promise<void> {
   }
   const { program, env } = scriptRuntime();
   let errors = '';
-  const { code, error } = await runChild(program, [script, 'install', 'chromium'], {
+  const { code, error } = await runChild(program, [script, 'install', '--no-shell', 'chromium'], {
     cwd: programDir,
     env,
     timeoutMs: LIMIT_MS,

@@ -35,8 +35,8 @@ function portableNode(script: string, mode = 0o755): void {
 it.each([
   [
     'succeeds',
-    'echo half way; echo "$2 $3" >&2',
-    ['信息 Chromium|out half way', '信息 Chromium|err install chromium'],
+    'echo half way; echo "$2 $3 $4" >&2',
+    ['信息 Chromium|out half way', '信息 Chromium|err install --no-shell chromium'],
     '完成',
   ],
   [

@@ -3,7 +3,9 @@ import subprocess
 
 
 class Communicate:
-    def __init__(self, text, voice):
+    def __init__(self, text, voice, proxy=None):
+        if proxy and not proxy.startswith("http://"):
+            raise ValueError("Only http proxies are supported")
         self.text = text
         self.voice = voice
 

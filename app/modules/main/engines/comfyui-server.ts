@@ -21,6 +21,8 @@ import { installLayout } from './comfyui-layout';
 import { COMFYUI_PORT } from './local-api';
 
 export const serverArguments = (dir: string, hasGpu: boolean): string[] => [
+  // Its log would come in the system's own code page.
+  ...['-X', 'utf8'],
   installLayout(dir).main,
   ...['--port', String(COMFYUI_PORT)],
   // The pages send their workflows from addresses of their own.

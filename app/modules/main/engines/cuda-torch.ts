@@ -19,7 +19,7 @@ const PACKAGES = ['torch', 'torchvision', 'torchaudio'];
 const IN_PYTHON = 'Python site-packages';
 const INDEXES = [
   { name: 'PyTorch官方', url: `${PYTORCH_INDEX}/cu130` },
-  { name: '清华镜像', url: `${PYTORCH_MIRROR}/cu130` },
+  { name: '南京大学镜像', url: `${PYTORCH_MIRROR}/cu130` },
 ];
 /** For each index. */
 const INSTALL_MS = 1_800_000;

@@ -1,20 +1,37 @@
-// Whether the machine's NVIDIA card is one that the workflow engine can use.
+// The machine's NVIDIA cards, and whether the workflow engine can use one of them.
 import components from '../../../../scripts/components.json';
 import { runChild } from '../processes/run-child';
 
-const LEAST_MEMORY_MB = 4096;
-const ANSWER_MS = 5000;
-
-async function ask(query: string): Promise<string[]> {
-  const args = [`--query-gpu=${query}`, '--format=csv,noheader'];
-  const { code, stdout } = await runChild('nvidia-smi', args, { timeoutMs: ANSWER_MS });
-  return code === 0 ? stdout.trim().split(/\r?\n/) : [];
+interface GraphicsCard {
+  /** All cards have one. */
+  driver: number;
+  megabytes: number;
+  /** What its maker calls the generation: 7.5 is that of the GTX 16 and RTX 20, 12 that of the RTX 50. */
+  capability: number;
 }
 
-const isNewEnough = (driver = '') => Number.parseFloat(driver) >= components.oldestDriver;
+/** Builds of PyTorch for the engine's CUDA leave out what is older. */
+const OLDEST_CAPABILITY = 7.5;
+const LEAST_MEMORY_MB = 4096;
+const ANSWER_MS = 5000;
+const QUERY = ['--query-gpu=driver_version,memory.total,compute_cap', '--format=csv,noheader'];
 
-/** Decides how the server is started. All cards have one driver. */
-export const hasComfyUIGpuSupport = async () => isNewEnough((await ask('driver_version'))[0]);
+/** None without a driver that answers. */
+export async function graphicsCards(): Promise<GraphicsCard[]> {
+  const { code, stdout } = await runChild('nvidia-smi', QUERY, { timeoutMs: ANSWER_MS });
+  if (code !== 0) return [];
+  return stdout
+    .trim()
+    .split(/\r?\n/)
+    .map(line => {
+      const [driver = '', memory, capability = ''] = line.split(',');
+      return {
+        driver: Number.parseFloat(driver) || 0,
+        megabytes: megabytesIn(memory),
+        capability: Number.parseFloat(capability) || 0,
+      };
+    });
+}
 
 /** "8192 MiB" or "8 GiB". */
 function megabytesIn(memory = ''): number {
@@ -22,8 +39,12 @@ function megabytesIn(memory = ''): number {
   return /gi/i.test(memory) ? amount * 1024 : amount;
 }
 
+const canRunEngine = ({ driver, capability }: GraphicsCard) =>
+  driver >= components.oldestDriver && capability >= OLDEST_CAPABILITY;
+
+/** Decides how the server is started. */
+export const hasComfyUIGpuSupport = async () => (await graphicsCards()).some(canRunEngine);
+
 /** Whether the machine is worth an install that nobody has asked for. */
-export async function hasSuitableGpu(): Promise<boolean> {
-  const cards = (await ask('driver_version,memory.total')).map(line => line.split(','));
-  return cards.some(([driver, memory]) => isNewEnough(driver) && megabytesIn(memory) >= LEAST_MEMORY_MB);
-}
+export const hasSuitableGpu = async () =>
+  (await graphicsCards()).some(card => canRunEngine(card) && card.megabytes >= LEAST_MEMORY_MB);

@@ -1,4 +1,5 @@
 // The models of the model runner: fetched, imported, loaded and removed through its server.
+import { createHash } from 'node:crypto';
 import { basename, dirname } from 'node:path';
 import type { ModelReply } from '../../../channels/engines';
 import { recordedTotal, removeDownload } from '../environment/download-record';
@@ -33,12 +34,16 @@ export const unloadModel = (model: string) =>
 export const deleteModel = (model: string) =>
   answerOf('/api/delete', { model: named(model) }, { method: 'DELETE' });
 
-/** What the runner takes for a name, from that of a file. */
-const modelNameOf = (file: string) =>
-  basename(file)
+/** What the runner takes for a name, from that of a file. A name without Latin letters gets one that no other file has. */
+function modelNameOf(file: string): string {
+  const name = basename(file);
+  const latin = name
     .replace(/\.gguf$/i, '')
     .toLowerCase()
-    .replace(/[^a-z\d._-]+/g, '-');
+    .replace(/[^a-z\d._-]+/g, '-')
+    .replace(/^[._-]+/, '');
+  return latin || `model-${createHash('sha256').update(name).digest('hex').slice(0, 8)}`;
+}
 
 export const importLocalModel = (
   shared: Shared,

@@ -16,11 +16,22 @@ import { CANCELLED } from './download';
 import { inMegabytes, speedText } from './download-line';
 import { fetchInstaller, type Source, stopIfCancelled } from './fetch-installer';
 import type { ModelShared } from './model-shared';
+import { answerOf } from './ollama-api';
+import { deleteModel } from './ollama-models';
+import { environmentFor } from './ollama-server';
 import { uninstallByWinget } from './system-tools';
 
-type Shared = Pick<ModelShared, 'writeLog' | 'downloadWithResume' | '_installProcesses' | '_modelDownloads'>;
+type Shared = Pick<
+  ModelShared,
+  | 'writeLog'
+  | 'downloadWithResume'
+  | 'getSystemProxyUrl'
+  | 'getCustomOllamaModelsDir'
+  | '_installProcesses'
+  | '_modelDownloads'
+>;
 
-const INSTALL_DIR = '%ProgramFiles%\\Ollama';
+const INSTALL_DIR = '%LOCALAPPDATA%\\Programs\\Ollama';
 const MAKER = /O="?Ollama/;
 const TAG = '环境部署';
 
@@ -93,17 +104,19 @@ async function download(shared: Shared, slot: InstallSlot, installer: string, te
 
 /** Waits for as long as the installer takes. Once it has run it isn't kept, however it ended. */
 async function install(
-  { writeLog }: Shared,
+  { writeLog, getSystemProxyUrl, getCustomOllamaModelsDir }: Shared,
   slot: InstallSlot,
   installer: string,
   tell: Tell,
 ): Promise<void> {
   // Where files have such a mark, only marked ones run.
   await chmod(installer, 0o755);
+  // The installer starts a window that runs the server, and hands this on to it.
+  const env = environmentFor(await getSystemProxyUrl(), getCustomOllamaModelsDir());
   for (let tries = 1; ; tries++) {
     stopIfCancelled(slot, tell);
     tell('[安装] Ollama — 正在运行安装程序...');
-    const run = await runChild(installer, SILENTLY, { onStart: holdChild(slot), maxBytes: 0 });
+    const run = await runChild(installer, SILENTLY, { env, onStart: holdChild(slot), maxBytes: 0 });
     slot.child = null;
     const isBusy = /^(EBUSY|ETXTBSY)$/.test(run.error?.code ?? '');
     if (isBusy && tries <= BUSY_TRIES) {
@@ -135,10 +148,19 @@ export const uninstallOllamaProgram = (tell: Tell): Promise<InstallReply> =>
 /** Removes one model, and all of them when none is named. */
 export async function uninstallOllamaModel({ writeLog }: Pick<Shared, 'writeLog'>, model: string) {
   writeLog('信息', TAG, `卸载 Ollama 模型: ${model}`);
-  const { code, stdout, stderr, error } = await runChild('ollama', ['rm', model || '--all'], {
+  if (!model) return removeAllModels();
+  const { code, stdout, stderr, error } = await runChild('ollama', ['rm', model], {
     timeoutMs: REMOVE_MODEL_MS,
     utf8: true,
   });
   if (error) return { success: false, error: messageOf(error) };
   return { success: code === 0, output: stdout.trim(), error: stderr.trim() };
+}
+
+/** Its command line removes only those that are named. Fails with what the page is told. */
+async function removeAllModels() {
+  const { models = [] } = await answerOf('/api/tags', undefined, { method: 'GET' });
+  const names = models.map(({ name }) => String(name));
+  for (const name of names) await deleteModel(name);
+  return { success: true, output: names.map(name => `deleted '${name}'`).join('\n'), error: '' };
 }

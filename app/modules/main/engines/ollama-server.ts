@@ -43,7 +43,7 @@ async function comesUp(answers: () => Promise<boolean>): Promise<boolean> {
 }
 
 /** The pages talk to the server from addresses of their own. */
-const environmentFor = (proxy?: string, models?: string): NodeJS.ProcessEnv => ({
+export const environmentFor = (proxy?: string, models?: string): NodeJS.ProcessEnv => ({
   ...process.env,
   OLLAMA_ORIGINS: '*',
   ...(proxy && { HTTPS_PROXY: proxy, HTTP_PROXY: proxy }),

@@ -20,6 +20,8 @@ export const COMFYUI_KILL_PS =
 const KILL_STALE_PS = [
   "$service = Get-Service -Name 'Ollama' -EA SilentlyContinue",
   "if ($service.Status -eq 'Running') { try { Stop-Service -Name 'Ollama' -Force -EA Stop } catch { sc.exe stop Ollama | Out-Null } }",
+  // The window of its installer starts the server again a second after its end.
+  "Get-Process -Name 'ollama app' -EA SilentlyContinue | Stop-Process -Force -EA SilentlyContinue",
   "Get-Process -Name 'ollama','llama-server' -EA SilentlyContinue | Stop-Process -Force -EA SilentlyContinue",
   COMFYUI_KILL_PS,
   ...[8188, 11434].map(

@@ -77,8 +77,10 @@ async function installByWinget(
   onStart: RunOptions['onStart'],
 ): Promise<InstallReply> {
   tell(`[安装] ${tool} (winget install --id ${tool})`);
+  // The other source, the system's store, is out of reach for many, and would end the whole install.
+  const source = ['--source', 'winget'];
   const options = ['--silent', '--verbose-logs', '--accept-package-agreements', '--accept-source-agreements'];
-  const run = await runWinget(['install', '--id', tool, ...options], tell, {
+  const run = await runWinget(['install', '--id', tool, ...source, ...options], tell, {
     timeoutMs: INSTALL_MS,
     onStart,
   });

@@ -20,7 +20,7 @@ const CHECK_MS = 15_000;
 const SHOWN_ERROR = 500;
 
 const PACKAGE = 'Microsoft.VCRedist.2015+.x64';
-const INSTALL = ['install', '--id', PACKAGE, '--silent', '--verbose-logs'];
+const INSTALL = ['install', '--id', PACKAGE, '--source', 'winget', '--silent', '--verbose-logs'];
 const AGREE = ['--accept-package-agreements', '--accept-source-agreements'];
 
 const check = () => startAndSend('check_vcredist', {}, CHECK_MS) as Promise<RuntimeCheck>;

@@ -11,7 +11,7 @@ import { messageOf } from '../../../common/error-text';
 import { type WriteLog, writeLog } from '../../../common/logger';
 import { takeTurn } from '../../../common/take-turn';
 import { HF_COS, NPM_MIRROR, NPM_MIRROR_NAME, NPM_REGISTRY } from '../../../settings';
-import { getBrowsersBase } from '../data/vqr-root';
+import { getAutomationBrowsers, getBrowsersBase, RENDER_BROWSER } from '../data/vqr-root';
 import { resolveCmd } from '../processes/env-path-guard';
 import { failureOf, type RunOptions, runChild } from '../processes/run-child';
 import { isWholeArchive } from './archive';
@@ -36,11 +36,8 @@ export interface SetupResult {
 }
 
 export const HF_BROWSER_VER = components.browser.version;
-const BUILD = components.browser.build;
-const HF_ZIP = `chrome-headless-shell-${BUILD}.zip`;
-/** In the browser cache of the automation package, whose shell serves here, too. */
-const SHELL = [`chromium_headless_shell-${BUILD}`, 'chrome-headless-shell-win64'] as const;
-const SHELL_PROGRAM = 'chrome-headless-shell.exe';
+const HF_ZIP = `chrome-headless-shell-${components.browser.build}.zip`;
+const [SHELL_BUILD, SHELL_PLATFORM, SHELL_PROGRAM] = RENDER_BROWSER;
 
 const SEARCH_MS = 5000;
 const SCRIPT_MS = 25_000;
@@ -50,9 +47,8 @@ const NPM_MS = 900_000;
 const LOGGED_PIECES = 400;
 const LOGGED_LENGTH = 800;
 
-const _msPlaywrightDir = () => join(getBrowsersBase(), 'ms-playwright');
 const _puppeteerCacheDir = () => join(getBrowsersBase(), 'puppeteer');
-const shellFolder = () => join(_msPlaywrightDir(), ...SHELL);
+const shellFolder = () => join(getAutomationBrowsers(), SHELL_BUILD, SHELL_PLATFORM);
 const linkFolder = () => join(_puppeteerCacheDir(), 'chrome-headless-shell', HF_BROWSER_VER);
 
 /** The command in the program's own folder. */
@@ -101,7 +97,7 @@ export async function isHyperframesInstalled(): Promise<boolean> {
 }
 
 export const isHyperframesBrowserReady = () =>
-  [join(linkFolder(), SHELL[1]), shellFolder()].some(folder => existsSync(join(folder, SHELL_PROGRAM)));
+  [join(linkFolder(), SHELL_PLATFORM), shellFolder()].some(folder => existsSync(join(folder, SHELL_PROGRAM)));
 
 export const isHyperframesReady = async () => (await isHyperframesInstalled()) && isHyperframesBrowserReady();
 
@@ -133,15 +129,14 @@ async function askCmd(command: string): Promise<void> {
 
 async function fetchShell(): Promise<void> {
   const archive = join(tmpdir(), HF_ZIP);
-  const [build, platform] = SHELL;
   const { ok } = await _downloadWithResume([HF_COS], archive, undefined, undefined, isWholeArchive);
   if (ok) {
-    await mkdir(_msPlaywrightDir(), { recursive: true });
-    const problem = await installPortable(archive, _msPlaywrightDir(), {
+    await mkdir(getAutomationBrowsers(), { recursive: true });
+    const problem = await installPortable(archive, getAutomationBrowsers(), {
       name: 'HyperFrames',
-      target: build,
-      top: build,
-      program: [platform, SHELL_PROGRAM],
+      target: SHELL_BUILD,
+      top: SHELL_BUILD,
+      program: [SHELL_PLATFORM, SHELL_PROGRAM],
     });
     if (problem) writeLog('警告', '环境检测', `HyperFrames 浏览器内核安装失败: ${problem}`);
   }

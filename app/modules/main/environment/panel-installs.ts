@@ -6,8 +6,15 @@ import type { InstallReply } from '../../../channels/environment';
 import { messageOf } from '../../../common/error-text';
 import { writeLog } from '../../../common/logger';
 import { takeTurn } from '../../../common/take-turn';
-import { PYTHON_PACKAGE_INDEX } from '../../../settings';
-import { NPM_DEPS, PY_DEPS, type PythonRun, spawnEnvPy } from '../processes/env-py';
+import {
+  NPM_DEPS,
+  PIP_ENVIRONMENT,
+  PIP_SOURCE,
+  PY_DEPS,
+  type PythonRun,
+  pipConstraints,
+  spawnEnvPy,
+} from '../processes/env-py';
 import { _installProcesses, holdChild, type InstallSlot, listed } from './_env-shared';
 import { fetchDamagedAgain } from './damaged-packages';
 import { installHyperframes, uninstallHyperframes } from './hyperframes-setup';
@@ -25,7 +32,7 @@ const logEnd = (work: string, success: boolean, problem: string) =>
 
 const LOADING_MS = 120_000;
 const PIP_OPTIONS = ['--disable-pip-version-check', '--no-input'];
-const INSTALL_OPTIONS = ['-v', ...PIP_OPTIONS, '-i', PYTHON_PACKAGE_INDEX];
+const INSTALL_OPTIONS = ['-v', ...PIP_SOURCE];
 
 /** Two that change the same packages would leave broken ones there: the second waits. */
 const inTurn = (slot: InstallSlot, change: () => Promise<PythonRun>): Promise<PythonRun> =>
@@ -37,21 +44,24 @@ const installPackages = (
   timeoutMs: number,
   slot: InstallSlot,
   tell?: Tell,
-) => inTurn(slot, () => install(packages, timeoutMs, slot, tell));
+  options: string[] = [],
+) => inTurn(slot, () => install(packages, timeoutMs, slot, tell, options));
 
 async function install(
   packages: Record<string, string>,
   timeoutMs: number,
   slot: InstallSlot,
-  tell?: Tell,
+  tell: Tell | undefined,
+  options: string[],
 ): Promise<PythonRun> {
   // The page reads the progress of downloads from these lines.
   const onData = tell && relayPieces(text => tell(`[pip] ${text}`));
-  const run = (args: string[]) => spawnEnvPy(args, timeoutMs, {}, onData, holdChild(slot));
+  const run = (args: string[]) => spawnEnvPy(args, timeoutMs, PIP_ENVIRONMENT, onData, holdChild(slot));
   const load = () =>
     spawnEnvPy(['-c', `import ${Object.values(packages)}`], LOADING_MS, {}, undefined, holdChild(slot));
 
-  const installed = await run(['-m', 'pip', 'install', ...INSTALL_OPTIONS, ...Object.keys(packages)]);
+  const wanted = [...INSTALL_OPTIONS, ...pipConstraints(), ...options, ...Object.keys(packages)];
+  const installed = await run(['-m', 'pip', 'install', ...wanted]);
   if (installed.code !== 0 || slot.canceled || (await load()).code === 0 || slot.canceled) return installed;
   await fetchDamagedAgain(run, INSTALL_OPTIONS);
   const loaded = await load();
@@ -154,7 +164,8 @@ export const uninstallRapidocr = packageJob({
 });
 
 const installVideoPackages = packageJob({
-  run: (slot, tell) => installPackages(video, 600_000, slot, tell),
+  // Old versions of edge-tts stop working when the service behind them changes.
+  run: (slot, tell) => installPackages(video, 600_000, slot, tell, ['--upgrade']),
   texts: [
     `开始安装视频剪辑工具链 (${VIDEO.join(' + ')})...`,
     `[安装] 视频剪辑工具链: pip install ${VIDEO.join(' ')}`,

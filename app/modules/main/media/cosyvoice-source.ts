@@ -13,8 +13,8 @@ import {
   PYTHON_PACKAGE_INDEX,
   PYTORCH_INDEX,
   PYTORCH_MIRROR,
-  PYTORCH_SECOND_MIRROR,
 } from '../../../settings';
+import { graphicsCards } from '../engines/graphics-card';
 import { relayPieces, type Tell } from '../environment/install-progress';
 import { _cosyVenvBase, cosySource } from '../environment/voice-engine';
 import { renameWhenFree } from '../files/rename';
@@ -63,10 +63,12 @@ const SPEAKING_PACKAGES = [
 
 /** The first NVIDIA driver that PyTorch's build for graphics cards runs with. */
 const OLDEST_DRIVER = 531;
+/** The first generation of cards that it doesn't know. */
+const NEXT_CAPABILITY = 12;
 const TORCH = {
   graphics: {
     packages: ['torch==2.3.1+cu121', 'torchaudio==2.3.1+cu121'],
-    indexes: [PYTORCH_MIRROR, PYTORCH_SECOND_MIRROR, PYTORCH_INDEX].map(index => `${index}/cu121`),
+    indexes: [PYTORCH_MIRROR, PYTORCH_INDEX].map(index => `${index}/cu121`),
   },
   processor: { packages: ['torch==2.3.1', 'torchaudio==2.3.1'], indexes: [PYTHON_PACKAGE_INDEX] },
 };
@@ -209,12 +211,14 @@ async function shortenRequirements(): Promise<string> {
 
 /** The packages come after it, so that none of them brings another build. */
 async function installTorch(say: Tell): Promise<string> {
-  const driver = await driverVersion();
-  const hasGraphics = driver >= OLDEST_DRIVER;
+  const cards = await graphicsCards();
+  const driver = Math.trunc(cards[0]?.driver ?? 0);
+  const isTooNew = cards.some(({ capability }) => capability >= NEXT_CAPABILITY);
+  const hasGraphics = driver >= OLDEST_DRIVER && !isTooNew;
   say(
     hasGraphics
       ? `检测到 NVIDIA 显卡（驱动 ${driver}）→ 装 GPU 版 torch 2.3.1+cu121（约 2.4GB 自带 CUDA 运行时，配音走显卡秒出）`
-      : '未检测到 NVIDIA 显卡（或驱动过旧）→ 装 CPU 版 torch（能用，配音一次约 2 分钟）',
+      : `${isTooNew ? 'RTX 50 系及更新的显卡还不能用于配音' : '未检测到 NVIDIA 显卡（或驱动过旧）'}→ 装 CPU 版 torch（能用，配音一次约 2 分钟）`,
   );
   const { packages, indexes } = hasGraphics ? TORCH.graphics : TORCH.processor;
   for (const [tries, index] of indexes.entries()) {
@@ -225,13 +229,6 @@ async function installTorch(say: Tell): Promise<string> {
   }
   writeLog('警告', TAG, 'CosyVoice 3 torch 安装失败（所有源）');
   return 'torch 安装失败（所有镜像源），请检查网络后重试';
-}
-
-/** 0 without a driver that answers. */
-async function driverVersion(): Promise<number> {
-  const query = ['--query-gpu=driver_version', '--format=csv,noheader'];
-  const { code, stdout } = await runChild('nvidia-smi', query, { timeoutMs: 5000 });
-  return (code === 0 && Number.parseInt(stdout, 10)) || 0;
 }
 
 function installPackages(packages: readonly string[], [index, ...others]: readonly string[], say: Tell) {

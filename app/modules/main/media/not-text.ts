@@ -15,7 +15,7 @@ interface Kind {
 }
 
 const toText = (file: string) =>
-  `用 pwsh 读出文字：\`python -m markitdown ${psLiteral(file)}\`（提示没有 markitdown 就先 \`pip install "markitdown[all]"\`）`;
+  `用 pwsh 读出文字：\`python -m markitdown ${psLiteral(file)}\`（提示没有 markitdown 就先 \`python -m pip install "markitdown[all]"\`）`;
 
 /** Windows itself does it, without any package. */
 const toPng = (picture: string, file: string) =>

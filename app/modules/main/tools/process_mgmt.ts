@@ -140,7 +140,8 @@ async function tasklist(filter: string[], timeoutMs: number): Promise<string[]> 
   const run = await runChild('tasklist', ['/FO', 'CSV', '/NH', ...filter], { timeoutMs });
   const failure = failureOf(run);
   if (failure) throw new Error(failure);
-  return run.stdout.trim().split('\n').filter(Boolean);
+  // That there are none it says in a sentence.
+  return run.stdout.split('\n').filter(line => line.startsWith('"'));
 }
 
 function entryOf(line: string): ProcessEntry | undefined {

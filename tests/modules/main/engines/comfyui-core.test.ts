@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { makeCore } from '../../../../app/modules/main/engines/comfyui-core';
 import { writeModelPaths } from '../../../../app/modules/main/engines/comfyui-server';
+import { hasComfyUIGpuSupport } from '../../../../app/modules/main/engines/graphics-card';
 import { putPrograms } from '../../../programs';
 
 const dist = join(import.meta.dirname, '..', '..', '..', '..', 'dist', 'app');
@@ -41,14 +42,15 @@ describe('the server’s log', () => {
 });
 
 it.each([
-  ['576.02, 8192 MiB', true],
-  ['560.94, 24576 MiB', false],
-  ['580.10, 2048 MiB', false],
-  ['560.94, 24576 MiB\n580.10, 8 GiB', true],
-  ['N/A', false],
-])('a machine with %j is worth an install: %s', async (said, isWorth) => {
+  ['580.10, 8192 MiB, 8.6', true, true],
+  ['576.02, 8192 MiB, 8.6', false, false],
+  ['580.10, 2048 MiB, 7.5', true, false],
+  ['580.10, 8192 MiB, 6.1', false, false],
+  ['580.10, 8192 MiB, 6.1\n580.10, 8 GiB, 12.0', true, true],
+  ['N/A', false, false],
+])('with %j the engine uses the card: %s; is worth an install: %s', async (said, isUsed, isWorth) => {
   putPrograms({ 'nvidia-smi': `echo '${said}'` });
-  expect(await core.hasSuitableGpu()).toBe(isWorth);
+  expect([await hasComfyUIGpuSupport(), await core.hasSuitableGpu()]).toEqual([isUsed, isWorth]);
 });
 
 it('keeps what the user has told the engine of other models', () => {
@@ -75,7 +77,7 @@ describe('the VC++ runtime', () => {
 
   it('is installed on a machine with a good graphics card', async () => {
     putPrograms({
-      'nvidia-smi': 'echo 580, 8192 MiB',
+      'nvidia-smi': 'echo 580, 8192 MiB, 8.6',
       winget: 'echo; echo "Package Already Installed"; exit 7',
     });
     expect(await ensure(true)).toEqual({ ok: true });

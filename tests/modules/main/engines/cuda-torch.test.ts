@@ -30,7 +30,7 @@ it('takes the next index when one fails, and shows each drawing of pip’s progr
     *${PYTORCH_INDEX}/cu130*) exit 1 ;;
     *) printf ' 1%%\\r 2%%\\r\\n%s\\n' "$HTTPS_PROXY $HTTP_PROXY $*" ;;
   esac`);
-  expect(await installCudaTorch(shared, 'torch', tell)).toEqual({ success: true, mirror: '清华镜像' });
+  expect(await installCudaTorch(shared, 'torch', tell)).toEqual({ success: true, mirror: '南京大学镜像' });
   const asked = `-m pip install torch torchvision torchaudio --index-url ${PYTORCH_MIRROR}/cu130`;
   const proxy = 'http://me:secret@proxy:1';
   expect(lines.slice(2)).toEqual([
@@ -38,11 +38,11 @@ it('takes the next index when one fails, and shows each drawing of pip’s progr
     '[网络] 已应用系统代理: http://proxy:1',
     `[下载] 尝试 PyTorch官方 — ${PYTORCH_INDEX}/cu130`,
     '[WARN] PyTorch官方 失败 (code=1)，尝试备用源...',
-    `[下载] 尝试 清华镜像 — ${PYTORCH_MIRROR}/cu130`,
+    `[下载] 尝试 南京大学镜像 — ${PYTORCH_MIRROR}/cu130`,
     '1%',
     '2%',
     `${proxy} ${proxy} ${asked} --progress-bar on --disable-pip-version-check --no-input --default-timeout 120`,
-    '[DONE] PyTorch CUDA 安装完成（清华镜像），目录: Python site-packages',
+    '[DONE] PyTorch CUDA 安装完成（南京大学镜像），目录: Python site-packages',
   ]);
   expect(log.join()).not.toContain('secret');
 
@@ -68,7 +68,7 @@ it('tries no other index after a cancellation', async () => {
   await cancelInstall(shared, 'torch');
   expect(await running).toEqual({ success: false, error: '用户取消' });
   expect(lines.at(-1)).toBe('[ERROR] 安装失败: 用户取消');
-  expect(lines.join()).not.toContain('清华镜像');
+  expect(lines.join()).not.toContain('南京大学镜像');
   expect(shared._installProcesses.size).toBe(0);
 });
 

@@ -17,6 +17,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ModelProgress } from '../../../../app/channels/engines';
 import { createModelShared } from '../../../../app/modules/main/engines/model-shared';
+import { uninstallOllamaModel } from '../../../../app/modules/main/engines/ollama-program';
 import { setupLibrary } from '../../../../app/modules/main/ipc/models/model-library';
 import { preparedAnswers } from '../../../../standin/electron/dialog';
 import { channels, request, requestWithProgress } from '../../../channels';
@@ -50,8 +51,10 @@ async function answer(question: IncomingMessage, reply: ServerResponse): Promise
   }
   const path = question.url!;
   const [, blob] = path.split('/api/blobs/');
-  runner.asked.push(`${question.method} ${blob ? 'blob' : `${path} ${pieces.join('')}`}`.trim());
+  const text = blob ? '' : pieces.join('');
+  runner.asked.push(`${question.method} ${blob ? 'blob' : `${path} ${text}`}`.trim());
   if (runner.answers[path]) runner.answers[path](reply);
+  else if (/"model":"[^a-z\d]/i.test(text)) reply.writeHead(400).end('{"error":"invalid model name"}');
   else if (!blob) reply.end('{"status":"success"}\n');
   else if (question.method === 'HEAD') reply.writeHead(runner.blobs.has(blob) ? 200 : 404).end();
   else {
@@ -165,10 +168,14 @@ describe.runIf(hasNetwork)('models of the model runner', () => {
     expect(statSync(own).size).toBe(2 * MEGABYTE);
   });
 
-  it('are imported from a file that stays as it is', async () => {
-    const file = write(join(home, 'My Model.GGUF'), gguf);
+  it.each([
+    ['My Model.GGUF', 'my-model'],
+    ['通义千问-7b.gguf', '7b'],
+    ['通义千问.gguf', 'model-b664cbba'],
+  ])('are imported from %s, which stays as it is, as %s', async (name, model) => {
+    const file = write(join(home, name), gguf);
     runner.blobs.add(digest);
-    expect(await ask('ollama-import-local-gguf', file)).toEqual({ success: true, model: 'my-model' });
+    expect(await ask('ollama-import-local-gguf', file)).toEqual({ success: true, model });
     expect(runner.asked).not.toContain('POST blob');
     expect(readFileSync(file).equals(gguf)).toBe(true);
   });
@@ -199,6 +206,12 @@ describe.runIf(hasNetwork)('models of the model runner', () => {
       'GET /api/ps',
       'POST /api/generate {"model":"a","keep_alive":0}',
       'DELETE /api/delete {"model":"a"}',
+    ]);
+    runner.answers['/api/tags'] = reply => reply.end('{"models":[{"name":"a"},{"name":"b:7b"}]}');
+    expect(await uninstallOllamaModel(shared, '')).toMatchObject({ success: true });
+    expect(runner.asked.slice(-2)).toEqual([
+      'DELETE /api/delete {"model":"a"}',
+      'DELETE /api/delete {"model":"b:7b"}',
     ]);
     putPrograms({ ollama: "printf 'NAME\\na  1  2 GB  now\\n'" });
     expect(await request('ollama-list')).toEqual({

@@ -18,7 +18,7 @@ import { putPrograms } from '../../../programs';
 const dist = createRequire(join(import.meta.dirname, '..', '..', '..', '..', 'dist', 'app', 'main.js'));
 const settings = dist('./settings.js');
 
-const INSTALL_DIR = '%ProgramFiles%\\Ollama';
+const INSTALL_DIR = '%LOCALAPPDATA%\\Programs\\Ollama';
 const MEGABYTE = 1024 * 1024;
 
 const shared = createModelShared({ writeLog() {} } as never);
@@ -54,13 +54,13 @@ beforeEach(() => {
 });
 
 it('goes on with the next source where one broke off, and installs silently', async () => {
-  const body = serve('echo "$*" >"$(dirname "$0")/ran"');
+  const body = serve('echo "$* $OLLAMA_ORIGINS" >"$(dirname "$0")/ran"');
   server.files['accelerator/OllamaSetup.exe'] = { body, cutAt: 2 * MEGABYTE };
   vi.spyOn(dist('./common/sleep.js'), 'sleep').mockResolvedValue(undefined);
   const running = install();
   expect(await install()).toBe('Ollama 正在安装中，请稍候');
   expect(await running).toEqual({ success: true, installDir: INSTALL_DIR });
-  expect(readFileSync(join(home, 'ran'), 'utf8')).toBe('/VERYSILENT /SUPPRESSMSGBOXES /NORESTART\n');
+  expect(readFileSync(join(home, 'ran'), 'utf8')).toBe('/VERYSILENT /SUPPRESSMSGBOXES /NORESTART *\n');
   expect(server.requests.at(-1)).toMatch(/^\/github\/ollama\/ollama\/releases\/download\/v0.31.2\/.* from 2/);
   expect(lines.join()).toMatch(/\[WARN\] 源 localhost:\d+ 加速 失败（网络中断\/超时，已保留 2MB /);
   expect(lines.at(-1)).toBe(`[DONE] Ollama 安装完成，目录: ${INSTALL_DIR}`);
@@ -104,7 +104,7 @@ it('ends a download or the installer when it is cancelled', async () => {
   expect(await again).toBe('Ollama 安装程序退出码 null');
 });
 
-it('removes the program, one model or all models', async () => {
+it('removes the program or a model', async () => {
   putPrograms({ winget: 'echo "$*"', ollama: 'echo "$*"; echo gone >&2; [ "$2" != missing ]' });
   expect(await uninstallOllamaProgram(tell)).toMatchObject({ success: true, installDir: INSTALL_DIR });
   expect(lines).toEqual([
@@ -118,5 +118,4 @@ it('removes the program, one model or all models', async () => {
     error: 'gone',
   });
   expect(await uninstallOllamaModel(shared, 'missing')).toMatchObject({ success: false });
-  expect(await uninstallOllamaModel(shared, '')).toMatchObject({ output: 'rm --all' });
 });

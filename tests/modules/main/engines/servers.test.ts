@@ -184,12 +184,12 @@ describe.skipIf(!hasNetwork)('the workflow engine', () => {
   it('starts behind the splash, and anew when it runs already', async () => {
     const models = join(home, 'models');
     choose({ comfyuiModelsDir: models });
-    putPrograms({ 'nvidia-smi': 'echo 576.28' });
+    putPrograms({ 'nvidia-smi': 'echo 580.28, 8192 MiB, 8.6' });
     isOver = checkComfyUIApi;
     expect(await startBehindSplash()).toBe(true);
     const { pid, command } = await serverOf('main.py');
     expect(command).toContain(
-      `${engine('ComfyUI', 'main.py')} --port 8188 --enable-cors-header * --fast fp16_accumulation fp8_matrix_mult cublas_ops`,
+      `-X utf8 ${engine('ComfyUI', 'main.py')} --port 8188 --enable-cors-header * --fast fp16_accumulation fp8_matrix_mult cublas_ops`,
     );
     expect(read(engine('comfyui.pid'))).toBe(String(pid));
     expect(read(engine('comfyui.log'))).toContain('Starting server');

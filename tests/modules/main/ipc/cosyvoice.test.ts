@@ -207,13 +207,13 @@ printf 'GRPCIO ==1\\nTorch == 2\\ngradio_client\\nlightning>=2.0\\n\\n--option\\
     vi.stubEnv('HOME_FOLDER', home);
     vi.stubEnv('ENGINE', engine);
     vi.stubEnv('GOOD_SOURCE', 'ghfast');
-    vi.stubEnv('BAD_INDEX', 'tsinghua.edu.cn/pytorch');
+    vi.stubEnv('BAD_INDEX', 'nju.edu.cn/pytorch');
     vi.stubEnv('VERDICT', '{"ready":true}');
     write(join(home, 'engine-python'), `#!/bin/sh${ENGINE_PYTHON}`);
     putPrograms({
       python: `mkdir -p "$3/Scripts"; cp '${home}/engine-python' "$3/Scripts/python.exe"`,
       git: GIT,
-      'nvidia-smi': 'echo 531.99',
+      'nvidia-smi': 'echo 531.99, 8192 MiB, 8.6',
     });
   });
 
@@ -251,8 +251,8 @@ printf 'GRPCIO ==1\\nTorch == 2\\ngradio_client\\nlightning>=2.0\\n\\n--option\\
         "git -C …/src/CosyVoice submodule update --init --recursive",
         "-m pip install -i https://pypi.tuna.tsinghua.edu.cn/simple -r …/src/CosyVoice/requirements.min.txt",
         "-m pip uninstall -y cosyvoice",
-        "-m pip install -i https://mirrors.tuna.tsinghua.edu.cn/pytorch/whl/cu121 --extra-index-url https://pypi.tuna.tsinghua.ed",
         "-m pip install -i https://mirror.nju.edu.cn/pytorch/whl/cu121 --extra-index-url https://pypi.tuna.tsinghua.edu.cn/simple",
+        "-m pip install -i https://download.pytorch.org/whl/cu121 --extra-index-url https://pypi.tuna.tsinghua.edu.cn/simple torc",
         "-m pip install -i https://pypi.tuna.tsinghua.edu.cn/simple numpy==1.26.4 onnxruntime transformers==4.51.3 onnx librosa==",
         "cosyvoice_engine.py download",
         "-m pip install modelscope",
@@ -296,7 +296,10 @@ printf 'GRPCIO ==1\\nTorch == 2\\ngradio_client\\nlightning>=2.0\\n\\n--option\\
       installDir: engine,
     });
     rmSync(join(home, 'no-packages'));
-    expect((await run('install-cosyvoice')).reply).toMatchObject({ success: true });
+    putPrograms({ 'nvidia-smi': 'echo 580.10, 16 GiB, 12.0' });
+    const { reply, lines } = await run('install-cosyvoice');
+    expect(reply).toMatchObject({ success: true });
+    expect(lines.join()).toContain('RTX 50 系及更新的显卡还不能用于配音→ 装 CPU 版 torch');
   });
 
   it('makes the environment anew when its Python has moved, and keeps the rest', async () => {

@@ -190,7 +190,7 @@ it('has its own copy of the base tools, and asks the system for any other', asyn
     lines: expect.arrayContaining([
       '[安装] A.B (winget install --id A.B)',
       '\r10%\r20%',
-      'install --id A.B --silent --verbose-logs --accept-package-agreements --accept-source-agreements',
+      'install --id A.B --source winget --silent --verbose-logs --accept-package-agreements --accept-source-agreements',
       '[DONE] A.B 安装完成，目录: winget 管理系统位置',
     ]),
   });

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { encode } from 'iconv-lite';
 import { afterAll, describe, expect, it, vi } from 'vitest';
 import { _diagExecError } from '../../../../app/modules/main/shell-tool/failure-diagnosis';
@@ -112,6 +113,16 @@ describe('a composition', () => {
     const gbk = encode(page, 'cp936');
     await check(gbk);
     expect(readFileSync(join(folder, 'index.html'))).toEqual(gbk);
+  });
+
+  it('names the files of its own folder by their way from there, which the browser can load', async () => {
+    const picture = join(folder, '图', 'a (1).png');
+    mkdirSync(join(folder, '图'));
+    writeFileSync(picture, '');
+    const page = (own: string, address: string) =>
+      clip(`<img src="${own}"><p style="background: url(${address})">${folder}</p><img src="${tmpdir()}">`);
+    expect(await check(page(picture, `'${pathToFileURL(folder).href}/b.png'`))).toBe('');
+    expect(readFileSync(join(folder, 'index.html'), 'utf8')).toBe(page('图/a (1).png', "'b.png'"));
   });
 });
 

@@ -27,6 +27,7 @@ export async function _hyperframesPrecheck(command: string, cwd?: string): Promi
   const folder = renderFolder(command, cwd);
   if (!folder) return '';
   await _hfGsapLocalize(folder);
+  await rewrite(folder, html => withRelativePaths(html, folder));
 
   const file = join(folder, 'index.html');
   if (!existsSync(file)) return RENDER_REFUSALS.noComposition(folder);
@@ -61,28 +62,44 @@ function localReferences(html: string, folder: string): Reference[] {
     .map(value => ({ value, path: [resolve(folder, value), join(folder, value)].find(existsSync) }));
 }
 
-/**
- * Points a composition at a copy of the animation library beside it: without the network its video would stand still.
- * A page in another encoding than UTF-8 is left alone, since writing it back would ruin it.
- */
-export async function _hfGsapLocalize(folder: string): Promise<void> {
-  const host = PACKAGE_CDN.replaceAll('.', '\\.');
-  const reference = new RegExp(`${host}/npm/gsap@[^"']+?/dist/gsap\\.min\\.js`, 'gi');
+/** A page in another encoding than UTF-8 is left alone, since writing it back would ruin it. */
+async function rewrite(folder: string, change: (html: string) => string | Promise<string>): Promise<void> {
   try {
     const file = join(folder, 'index.html');
     const bytes = await readFile(file);
+    if (!isUtf8(bytes)) return;
     const html = bytes.toString('utf8');
-    if (!isUtf8(bytes) || !html.toLowerCase().includes(`${new URL(PACKAGE_CDN).host}/npm/gsap`)) return;
+    const changed = await change(html);
+    if (changed !== html) await replaceFile(file, changed);
+  } catch {
+    // The reference check that follows names whatever is missing.
+  }
+}
+
+/** Points a composition at a copy of the animation library beside it: without the network its video would stand still. */
+export const _hfGsapLocalize = (folder: string) =>
+  rewrite(folder, async html => {
+    const host = PACKAGE_CDN.replaceAll('.', '\\.');
+    const reference = new RegExp(`${host}/npm/gsap@[^"']+?/dist/gsap\\.min\\.js`, 'gi');
+    if (!html.toLowerCase().includes(`${new URL(PACKAGE_CDN).host}/npm/gsap`)) return html;
 
     const library = join(folder, 'gsap.min.js');
     if (!existsSync(library)) {
       await replaceFile(library, await readFile(join(programDir, 'skills', 'media-helper', 'gsap.min.js')));
     }
-    const localized = html.replace(reference, './gsap.min.js');
-    if (localized !== html) await replaceFile(file, localized);
-  } catch {
-    // The reference check that follows names whatever is missing.
-  }
+    return html.replace(reference, './gsap.min.js');
+  });
+
+/** The browser that renders gets the page from a server and loads no file by its full path. */
+function withRelativePaths(html: string, folder: string): string {
+  const names = resolve(folder).split(/[\\/]+/);
+  const way = names.map(name => name.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')).join('[\\\\/]+');
+  const within = (open: string, close: string) =>
+    new RegExp(`(?<=${open}\\s*)(?:file:/{2,3})?${way}[\\\\/]+([^${close}\\n]+)`, 'gi');
+  return [within('"', '"'), within("'", "'"), within('\\(', ')')].reduce(
+    (text, path) => text.replace(path, (_whole, rest: string) => rest.replace(/\\+/g, '/')),
+    html,
+  );
 }
 
 const BLACK = /background(?:-color)?\s*:\s*(?:#000|black|rgb\(\s*0\s*,\s*0\s*,\s*0\s*\))/i;
