@@ -55,6 +55,8 @@ def existing_file(path, missing="视频路径为空"):
         raise MediaError(f"文件不存在: {path}")
     if is_hidden_list(path):
         raise MediaError(f"这不是媒体文件，而是一份引用其他文件的播放列表，为安全起见没有打开: {path}")
+    if is_heic(path):
+        raise MediaError(f"HEIC 照片（多来自 iPhone）不能直接处理，请先另存为 JPEG 或 PNG: {path}")
     return os.path.abspath(path)
 
 
@@ -64,6 +66,13 @@ def is_hidden_list(path):
     with open(path, "rb") as file:
         head = file.read(LOOKED_AT).lower()
     return any(all(mark in head for mark in marks) for marks in LIST_MARKS)
+
+
+def is_heic(path):
+    """ffmpeg would take one tile of such a photo for the whole."""
+    with open(path, "rb") as file:
+        beginning = file.read(12)
+    return beginning[4:8] == b"ftyp" and beginning[8:] in (b"heic", b"heix", b"mif1", b"msf1")
 
 
 def program(name):

@@ -57,6 +57,7 @@ beforeAll(async () => {
   await sharp({ create: { width: 90, height: 60, channels: 3, background: 'red' } })
     .withMetadata({ orientation: 6 })
     .toFile(file('my%20dog.jpg'));
+  writeFileSync(file('photo.heic'), '\0\0\0\x18ftypheic\0\0\0\0mif1heic');
   writeFileSync(file('chapters.txt'), ';FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1\nSTART=0\nEND=3\n');
   ffmpeg('-i', film, '-i', file('chapters.txt'), '-map_metadata', '1', '-c', 'copy', file('chapters.mp4'));
   // The sound begins a second after the pictures.
@@ -204,6 +205,7 @@ describe('video operations', () => {
     ['probe', { path: join(import.meta.dirname, 'components.test.ts') }, '无法读取媒体文件'],
     ['img_to_video', { images: [file('logo.png'), file('voice.mp3')] }, `不是图片: ${file('voice.mp3')}`],
     ['img_to_video', { images: [film] }, `不是图片，而是视频: ${film}（把视频接在一起请用 concat）`],
+    ['img_to_video', { images: [file('photo.heic')] }, '请先另存为 JPEG 或 PNG'],
     ['trim', { videoPath: film, cuts: [1, 2] }, '参数不正确'],
     ['dance', {}, '未知视频操作: dance（可以用的有 probe、trim、'],
   ])('%s %j fails in words and leaves no file', async (name, args, error) => {

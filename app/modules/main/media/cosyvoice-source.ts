@@ -218,7 +218,7 @@ async function installTorch(say: Tell): Promise<string> {
   say(
     hasGraphics
       ? `检测到 NVIDIA 显卡（驱动 ${driver}）→ 装 GPU 版 torch 2.3.1+cu121（约 2.4GB 自带 CUDA 运行时，配音走显卡秒出）`
-      : `${isTooNew ? 'RTX 50 系及更新的显卡还不能用于配音' : '未检测到 NVIDIA 显卡（或驱动过旧）'}→ 装 CPU 版 torch（能用，配音一次约 2 分钟）`,
+      : `${isTooNew ? 'RTX 50 系及更新的显卡还不能用于配音 ' : '未检测到 NVIDIA 显卡（或驱动过旧）'}→ 装 CPU 版 torch（能用，配音一次约 2 分钟）`,
   );
   const { packages, indexes } = hasGraphics ? TORCH.graphics : TORCH.processor;
   for (const [tries, index] of indexes.entries()) {

@@ -299,7 +299,7 @@ printf 'GRPCIO ==1\\nTorch == 2\\ngradio_client\\nlightning>=2.0\\n\\n--option\\
     putPrograms({ 'nvidia-smi': 'echo 580.10, 16 GiB, 12.0' });
     const { reply, lines } = await run('install-cosyvoice');
     expect(reply).toMatchObject({ success: true });
-    expect(lines.join()).toContain('RTX 50 系及更新的显卡还不能用于配音→ 装 CPU 版 torch');
+    expect(lines.join()).toContain('RTX 50 系及更新的显卡还不能用于配音 → 装 CPU 版 torch');
   });
 
   it('makes the environment anew when its Python has moved, and keeps the rest', async () => {
