@@ -5,4 +5,4 @@ import { isFolder } from '../files/file-kind';
 export const workspaceFault = (folder = ''): string =>
   !folder || isFolder(folder)
     ? ''
-    : `工作区「${folder}」不在了，可能被改名、移走，或所在的盘没有连上。什么都没有写入——先问用户它现在在哪里，请用户重新选择目录。`;
+    : `工作区「${folder}」不在了，可能被改名、移走，或所在的盘没有连上。什么都没有改动——先问用户它现在在哪里，请用户重新选择目录。`;

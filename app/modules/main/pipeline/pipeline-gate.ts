@@ -1,5 +1,6 @@
 // Decides whether a tool may change the project before the first stations of the programming pipeline are done. It
 // asks which stations are done, never which file is written.
+import { isFolder } from '../files/file-kind';
 import { pathOf } from '../permissions/resolve-write-path';
 import { doneSet, readTicket, ticketIdOf } from './pipeline-store';
 
@@ -73,7 +74,8 @@ export function checkGate(toolName: string, params: Params, ctx: Call): GateVerd
   if (ctx.presetId.trim() !== PROGRAMMING) return { blocked: false, notProgramming: true };
   if (ctx.fastMode) return { blocked: false, fastMode: true };
   const root = ctx.workspaceDir.trim();
-  if (!root) return { blocked: false, noWorkspace: true };
+  // One that was renamed away has no ticket: the tools themselves say what is wrong.
+  if (!isFolder(root)) return { blocked: false, noWorkspace: true };
 
   let action = '改文件';
   if (!targetOf) {
