@@ -16,6 +16,16 @@ const PARSER_MS = 60_000;
 /** As other shells have it. */
 const HERE_DOCUMENT = /<<-?\s*['"]?\w+/;
 
+/** For PowerShell, a text in quotes is no program. */
+const QUOTED_PROGRAM = /(?:^|[;{(\n])[^\S\n]*(["'])[^"'\n]+\1 +[^\s|;)}+=,]/;
+
+function adviceFor(command: string): string {
+  if (HERE_DOCUMENT.test(command))
+    return "PowerShell 没有 <<EOF：多行文本写成 @' 换行 … 换行 '@ | python -，或先用 write 写成文件再运行";
+  if (QUOTED_PROGRAM.test(command)) return '带引号的程序路径前面要加 &：& "程序" 参数';
+  return '检查引号和括号是否成对；单引号文本里的单引号要写两个';
+}
+
 /** An empty text lets the line pass. */
 export async function unusableLine(command: string, shell: Shell | undefined): Promise<string> {
   if (shell === 'cmd' && /[\r\n]/.test(command)) return SEVERAL_LINES;
@@ -43,10 +53,7 @@ async function unusableInPowerShell(command: string): Promise<string> {
     number && lines.length > 1
       ? `第 ${number} 行「${lines[Number(number) - 1]?.trim().slice(0, 100)}」；`
       : '';
-  const advice = HERE_DOCUMENT.test(command)
-    ? "PowerShell 没有 <<EOF：多行文本写成 @' 换行 … 换行 '@ | python -，或先用 write 写成文件再运行"
-    : '检查引号和括号是否成对；单引号文本里的单引号要写两个';
-  return `PowerShell 读不懂这条命令，没有执行：${complaint}（${place}${advice}）`;
+  return `PowerShell 读不懂这条命令，没有执行：${complaint}（${place}${adviceFor(command)}）`;
 }
 
 /** As Windows gets it: arguments with blanks in quotes, and quotes in them escaped. */

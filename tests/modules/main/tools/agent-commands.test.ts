@@ -61,6 +61,7 @@ describe.skipIf(!realPowerShell)('the model learns how a command ended and what 
       'failure 1',
       /没有执行：Missing argument in parameter list\.（第 2 行「git blame -L1,3 a\.js」；/,
     ],
+    ['"node" -p 1 2>&1', 'failure 1', /Unexpected token '-p'.*带引号的程序路径前面要加 &/],
     ['python - <<EOF\nprint(1)\nEOF', 'failure 1', /PowerShell 没有 <<EOF：/],
     [
       'PORT=80 node a.js',
