@@ -34,7 +34,8 @@ export function followCmdlet(call: Call, scope: Scope): Value {
   const { values, roles } = bound;
   // A program that is only started is no place that the line names.
   const program = cmdlet.name === 'start-process' ? textOf(programIn(values) ?? NOTHING) : '';
-  note({ name: call.name, words: call.words.filter(({ text }) => !program || text !== program) }, scope);
+  const words = call.words.filter(({ text }) => !program || !text.endsWith(program));
+  note({ name: call.name, words }, scope);
   if (!/-location$/.test(cmdlet.name)) noteFolders(call, scope);
   const placeOf = (value: Value) => (value.block ? followForEach(value, scope, call.piped) : value);
   const isTried = (values.get('whatif')?.texts[0] ?? '') !== '';

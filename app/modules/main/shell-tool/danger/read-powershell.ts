@@ -281,8 +281,8 @@ function readResult(reader: Reader): Statement[] {
 }
 
 const KEYWORD = at(`(${Object.keys(KEYWORDS).join('|')})(?=[\\s({;|&)}]|$)`);
-const CLASS = /class\s+(\w+)\s*(?::[^{}]*)?\{/iy;
-const ENUM = /enum\s+\w+\s*(?::[^{}]*)?\{[^{}]*\}/iy;
+const CLASS = /class\s+([\p{L}\p{N}_]+)\s*(?::[^{}]*)?\{/iuy;
+const ENUM = /enum\s+[\p{L}\p{N}_]+\s*(?::[^{}]*)?\{[^{}]*\}/iuy;
 const NAMESPACE = /using\s+(?:namespace|module|assembly)\s[^\n;]*/iy;
 
 const IN_BACKGROUND = /&(?!&)/y;
@@ -312,7 +312,7 @@ const NUMBER =
   /[-+]?(?:0x[\da-f]+|\d+(?:\.\d+)?(?:e[-+]?\d+)?|\.\d+)(?:[kmgtp]b|[dlu])?(?=[\s;|&(){},*/%=<>\]?:]|[-+](?=[\d\s$(+-])|\.\.|$)/iy;
 /** What computes something and starts no program. */
 const EXPRESSION = at(
-  `[$('"{\\u2018-\\u201e]|@[({'"\\u2018-\\u201e]|\\[[a-z]|!\\s*[!($[\\-'"]|,|[-+]{1,2}[($]|-(?:b?not|[ci]?split|join)(?![\\w-])|${NUMBER.source}`,
+  `[$('"{\\u2018-\\u201e]|@[({'"\\u2018-\\u201e]|\\[[a-z\\u0080-\\uffff]|!\\s*[!($[\\-'"]|,|[-+]{1,2}[($]|-(?:b?not|[ci]?split|join)(?![\\w-])|${NUMBER.source}`,
 );
 const ASSIGNS = at(`${BLANK}*([-+*/%]|\\?\\?)?=(?!=)${ANY_BLANK}*`);
 const PIPE = at(`${ANY_BLANK}*\\|(?!\\|)${ANY_BLANK}*`);
