@@ -4,7 +4,13 @@ import type { NativeImage, Rectangle } from 'electron';
 import type { CDPSession } from 'playwright-core';
 import { announce, preventable } from './events';
 import { Navigation } from './navigation';
-import { contentsById, evaluate, takePicture, type WebContents } from './web-contents';
+import {
+  contentsById,
+  evaluate,
+  takePicture,
+  type WebContents,
+  type WindowOpenHandler,
+} from './web-contents';
 
 /** The page-world script gives the frames of its views names that begin so. */
 export const GUEST_NAME = 'electron-guest-';
@@ -15,6 +21,7 @@ class GuestContents extends EventEmitter {
   isGone = false;
   /** Scripts run here; a new page brings a new one. */
   world: number | undefined;
+  windowOpenHandler?: WindowOpenHandler;
 
   constructor(
     readonly session: CDPSession,
@@ -27,6 +34,10 @@ class GuestContents extends EventEmitter {
   getURL = () => this.navigation.url;
   isLoading = () => this.navigation.loading;
   isDestroyed = () => this.isGone;
+
+  setWindowOpenHandler(handler: WindowOpenHandler): void {
+    this.windowOpenHandler = handler;
+  }
 
   /** Runs in the page around it, which knows the view as `view`. */
   inHost = (script: string) =>
@@ -73,12 +84,22 @@ export function followGuests(host: WebContents, session: CDPSession): void {
     guests.set(frame, guest);
     guest.world = worlds.get(frame);
     await guest.navigation.follow(session, frame);
+    announce(host, 'did-attach-webview', preventable(), guest);
     const address = await guest.inHost(
-      `view.getWebContentsId = () => ${guest.id}; return view.getAttribute('src');`,
+      `view.getWebContentsId = () => ${guest.id}; return view.shadowRoot.firstChild.dataset.start;`,
     );
     if (address) await guest.loadURL(String(address));
   }
 
+  host.guestInUse = async () => {
+    if (guests.size === 0) return undefined;
+    const name = await evaluate(session, 'document.activeElement?.shadowRoot?.firstChild?.name');
+    return [...guests.values()].find(guest => guest.name === name);
+  };
+  session.on('Page.javascriptDialogOpening', ({ type, frameId, url }) => {
+    const { navigation } = guests.get(frameId) ?? host;
+    if (type === 'beforeunload') navigation.askToLeave(session, frameId, url);
+  });
   session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
     const partition = host.guestFrames.get(parentFrameId);
     if (partition !== undefined) host.guestFrames.set(frameId, partition);

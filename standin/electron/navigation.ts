@@ -70,6 +70,16 @@ export class Navigation {
     this.#refused = this.#isPrevented('will-navigate', url) ? url : '';
   }
 
+  /** A page that asks before it is left stays, without a word, unless a listener lets it go. */
+  askToLeave(session: CDPSession, frame: string, url: string): void {
+    const event = preventable();
+    announce(this.contents, 'will-prevent-unload', event);
+    session.send('Page.handleJavaScriptDialog', { accept: event.defaultPrevented }).catch(() => {});
+    if (event.defaultPrevented || frame !== this.mainFrame) return;
+    this.url = url;
+    this.stop();
+  }
+
   /** Whether a listener keeps the page from an address that the server sends it on to. */
   refusesRedirect = (url: string) => this.#isPrevented('will-redirect', url);
 

@@ -18,11 +18,14 @@ function lendOrigin(): void {
 }
 
 /** A view of another page is a frame, which the main process then finds by its name. */
-function embed(view: Element): void {
+function embed(view: Element, changes: MutationRecord[]): void {
   const frame = document.createElement('iframe');
+  // It begins with its first address, and is deaf to others until it is there.
+  const addresses = changes.filter(({ target }) => target === view).map(({ oldValue }) => oldValue);
+  frame.dataset['start'] = [...addresses, view.getAttribute('src')].find(address => address) ?? '';
   frame.name = `electron-guest-${crypto.randomUUID()}`;
   frame.style.cssText = 'flex: 1; width: 100%; height: 100%; border: 0; background: #fff;';
-  frame.setAttribute('sandbox', 'allow-scripts allow-same-origin allow-forms allow-popups');
+  frame.setAttribute('sandbox', 'allow-scripts allow-same-origin allow-forms allow-modals allow-popups');
   frame.addEventListener('load', () => {
     if ('getWebContentsId' in view) view.dispatchEvent(new Event('dom-ready'));
   });
@@ -30,7 +33,7 @@ function embed(view: Element): void {
 }
 
 function showViews(changes: MutationRecord[]): void {
-  for (const view of document.querySelectorAll('webview')) if (!view.shadowRoot) embed(view);
+  for (const view of document.querySelectorAll('webview')) if (!view.shadowRoot) embed(view, changes);
   for (const { target, type } of changes) {
     if (type !== 'attributes' || !(target instanceof Element) || !('getWebContentsId' in target)) continue;
     target.shadowRoot!.querySelector('iframe')!.src = target.getAttribute('src')!;
@@ -54,5 +57,6 @@ if (window === window.top) {
     subtree: true,
     childList: true,
     attributeFilter: ['src'],
+    attributeOldValue: true,
   });
 }

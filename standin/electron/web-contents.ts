@@ -4,6 +4,7 @@ import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type {
   WebContents as ElectronContents,
+  HandlerDetails,
   LoadFileOptions,
   NativeImage,
   Rectangle,
@@ -21,7 +22,7 @@ import { installPreload } from './preload-script';
 import { routeRequests } from './requests';
 import { toWire } from './wire';
 
-type WindowOpenHandler = Parameters<ElectronContents['setWindowOpenHandler']>[0];
+export type WindowOpenHandler = Parameters<ElectronContents['setWindowOpenHandler']>[0];
 
 /** What a page needs to know of its window. */
 interface Host {
@@ -94,7 +95,9 @@ export class WebContents extends EventEmitter implements PageContents {
   #page: Promise<OpenPage> | undefined;
   #devTools = false;
   #isDestroyed = false;
-  #windowOpenHandler: WindowOpenHandler | undefined;
+  /** The embedded page that the person is in: the browser doesn't tell which of the pages opens a window. */
+  guestInUse = async (): Promise<{ windowOpenHandler?: WindowOpenHandler } | undefined> => undefined;
+  windowOpenHandler?: WindowOpenHandler;
 
   constructor(
     readonly window: Host,
@@ -135,7 +138,7 @@ export class WebContents extends EventEmitter implements PageContents {
   }
 
   setWindowOpenHandler(handler: WindowOpenHandler): void {
-    this.#windowOpenHandler = handler;
+    this.windowOpenHandler = handler;
   }
 
   /** Waits for a page that is still loading, as Electron does. */
@@ -225,16 +228,26 @@ export class WebContents extends EventEmitter implements PageContents {
       announce(this, 'render-process-gone', preventable(), { reason: 'crashed', exitCode: 1 });
     });
     page.on('close', () => this.#end());
-    // A person answers the page's own message boxes; without a listener they would be dismissed at once.
-    if (hasScreen) page.on('dialog', () => {});
+    // A person answers the page's own message boxes, and the program whether a page may be left.
+    page.on('dialog', dialog => {
+      if (!hasScreen && dialog.type() !== 'beforeunload') dialog.dismiss().catch(() => {});
+    });
 
-    session.on('Page.windowOpen', ({ url }) => {
-      if (url !== WINDOW_ADDRESS) this.#windowOpenHandler?.({ url } as never);
+    const answers: Promise<boolean>[] = [];
+    session.on('Page.windowOpen', ({ url, windowFeatures }) => {
+      // Only a script that asks for a window of its own gets one without the browser's bars.
+      const disposition = windowFeatures.includes('toolbar') ? 'foreground-tab' : 'new-window';
+      if (url !== WINDOW_ADDRESS) answers.push(this.#mayOpen({ url, disposition } as HandlerDetails));
     });
     // The browser can't be told to refuse a new window: it goes again as soon as it is there.
-    page.on('popup', popup => {
-      if (this.#windowOpenHandler && !isOwnPage(popup)) void popup.close();
+    page.on('popup', async popup => {
+      if (!isOwnPage(popup) && !(await answers.shift())) await popup.close();
     });
+  }
+
+  async #mayOpen(details: HandlerDetails): Promise<boolean> {
+    const { windowOpenHandler } = (await this.guestInUse().catch(() => undefined)) ?? this;
+    return windowOpenHandler?.(details).action !== 'deny';
   }
 }
 

@@ -55,6 +55,23 @@ it('opens links in its browser, which the agent works on and which has no bridge
   });
 });
 
+it('keeps links of an embedded page in it, also where the page asks before it is left', async () => {
+  const view = page.frameLocator('webview iframe');
+  // The program answers.
+  page.on('dialog', () => {});
+  const place = async () =>
+    (await run('workspace_browser', { action: 'exec', code: 'location.pathname' }))['result'];
+  await run('workspace_browser', { action: 'navigate', url: `${address}asks` });
+  await run('workspace_browser', {
+    action: 'exec',
+    code: `addEventListener('beforeunload', event => event.preventDefault());
+      document.body.innerHTML = '<a href="/linked" target="_blank">Go on</a>'`,
+  });
+  await view.getByText('Go on').click();
+  await expect.poll(place).toBe('/linked');
+  expect(page.context().pages()).toHaveLength(1);
+});
+
 it('shows files, changes and output of the agent, and the desktop', async () => {
   const file_path = join(program.home, 'notes.txt');
   await page.locator('select[title=权限]').selectOption('danger-full-access');

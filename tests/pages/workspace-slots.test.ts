@@ -109,9 +109,16 @@ it('reports the browser view, and shows what it is sent to', async () => {
     '',
   ]);
   await run(`SlotManager.get('browser').navigate('https://a.example/')`);
-  await run(`{ const guest = document.querySelector('webview'); guest.dispatchEvent(new Event('dom-ready'));
+  // The view ignores an address that comes while it begins, and may later go on to another by itself.
+  await run(`{ const guest = document.querySelector('webview');
+    guest.setAttribute('src', 'ignored'); guest.dispatchEvent(new Event('dom-ready'));
+    window.first = guest.getAttribute('src'); guest.setAttribute('src', 'sent on');
     guest.getWebContentsId = () => 7; guest.dispatchEvent(new Event('dom-ready')) }`);
-  expect([await guest.getAttribute('src'), await run('reported')]).toEqual(['https://a.example/', [7]]);
+  expect([await run('first'), await guest.getAttribute('src'), await run('reported')]).toEqual([
+    'https://a.example/',
+    'sent on',
+    [7],
+  ]);
 });
 
 it('has an address bar in an ordinary browser, where no address runs as a script of the page', async () => {

@@ -17,7 +17,7 @@
     if (!isScript(address)) view?.setAttribute('src', address);
   };
 
-  const guestView = () => {
+  const guestView = (start: string) => {
     const guest = document.createElement('webview') as GuestView;
     guest.setAttribute('allowpopups', '');
     guest.style.cssText = 'display: flex; width: 100%; height: 100%; border: 0;';
@@ -27,6 +27,10 @@
       } catch {
         // The agent's tool says that there is no browser.
       }
+    });
+    // Until now it was deaf to other addresses. Later it may have gone on from there by itself.
+    guest.addEventListener('dom-ready', () => slot.url && slot.url !== start && load(slot.url), {
+      once: true,
     });
     return guest;
   };
@@ -58,7 +62,7 @@
     render(parent: HTMLElement) {
       // The page may have sent the browser somewhere before anybody looked at it.
       const start = parent.dataset['url'] || slot.url || 'about:blank';
-      if (desktop) view = guestView();
+      if (desktop) view = guestView(start);
       else renderFrame(parent, start);
       load(start);
       if (desktop) parent.append(view!);

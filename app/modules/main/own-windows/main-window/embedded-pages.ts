@@ -1,5 +1,6 @@
 // Other people's pages in the chat page's browser tab: they get a profile of their own, and nothing of this machine.
-import { session, type WebContents } from 'electron';
+import { type LoadURLOptions, type PostBody, session, type WebContents } from 'electron';
+import { isWebAddress } from './link-router';
 
 /** The default profile answers `localfile:` addresses; this one keeps its logins apart, too. */
 const PARTITION = 'persist:workspace-browser';
@@ -31,4 +32,30 @@ export function confineEmbeddedPages(page: WebContents): void {
     Object.assign(preferences, CONFINED);
     params['partition'] = PARTITION;
   });
+  page.on('did-attach-webview', (_event, guest) => {
+    letGo(guest);
+    keepLinksInside(guest);
+  });
 }
+
+/** Nobody sees a page's question whether it may be left, and without an answer it would stay for ever. */
+export const letGo = (page: WebContents) => page.on('will-prevent-unload', event => event.preventDefault());
+
+/** A window beside the program would be out of the agent's reach. */
+function keepLinksInside(guest: WebContents): void {
+  guest.setWindowOpenHandler(({ url, disposition, referrer, postBody }) => {
+    // The page talks to a window that its script opens, such as a login.
+    if (disposition === 'new-window') return { action: 'allow' };
+    if (isWebAddress(url)) {
+      guest.loadURL(url, { httpReferrer: referrer, ...(postBody && formIn(postBody)) }).catch(() => {
+        // The page shows why.
+      });
+    }
+    return { action: 'deny' };
+  });
+}
+
+const formIn = ({ data, contentType, boundary }: PostBody): LoadURLOptions => ({
+  postData: data,
+  extraHeaders: `content-type: ${contentType}${boundary ? `; boundary=${boundary}` : ''}`,
+});

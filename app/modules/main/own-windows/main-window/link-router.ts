@@ -10,7 +10,7 @@ import { isOnSite } from '../../../../common/same-site';
 const CLAIM_MS = 5000;
 const LOGGED_LENGTH = 120;
 
-const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
+export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
 /**
  * Hands every address that would lead away from the program's own pages to `route`; the page stays. An own address

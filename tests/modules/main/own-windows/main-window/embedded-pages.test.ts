@@ -31,3 +31,28 @@ it('gives an embedded page nothing of the program, whatever its host asks for', 
   });
   expect(answers).toEqual([false, false, true]);
 });
+
+it('opens what an embedded page opens in the same page, but for windows of its scripts', () => {
+  const { webContents: host } = new BrowserWindow();
+  const { webContents: guest } = new BrowserWindow();
+  confineEmbeddedPages(host);
+  const answer = vi.spyOn(guest, 'setWindowOpenHandler');
+  const load = vi.spyOn(guest, 'loadURL').mockResolvedValue();
+  host.emit('did-attach-webview', {}, guest);
+  const open = (url: string, disposition: string, postBody?: object) =>
+    answer.mock.lastCall![0]({ url, disposition, referrer: 'from', postBody } as never).action;
+  const form = { data: ['a=b'], contentType: 'application/x-www-form-urlencoded' };
+  expect([
+    open('https://a.example/', 'foreground-tab'),
+    open('https://a.example/send', 'foreground-tab', form),
+    open('file:///etc/passwd', 'foreground-tab'),
+    open('https://login.example/', 'new-window'),
+  ]).toEqual(['deny', 'deny', 'deny', 'allow']);
+  expect(load.mock.calls).toEqual([
+    ['https://a.example/', { httpReferrer: 'from' }],
+    [
+      'https://a.example/send',
+      { httpReferrer: 'from', postData: ['a=b'], extraHeaders: `content-type: ${form.contentType}` },
+    ],
+  ]);
+});
