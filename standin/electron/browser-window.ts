@@ -6,7 +6,7 @@ import { app } from './app';
 import { chooseByKey } from './application-menu';
 import { hasScreen } from './browser';
 import { markDestroyed } from './destroyed';
-import { announceLastClosed, openWindows } from './ending';
+import { announceLastClosed, noteOpened, openWindows } from './ending';
 import { preventable } from './events';
 import { followGuests } from './guest-view';
 import { checkIntegers, isInteger } from './integers';
@@ -65,7 +65,7 @@ export class BrowserWindow extends EventEmitter {
     this.webContents.once('opened', session => this.#follow(session));
     this.webContents.once('destroyed', () => this.destroy());
     this.webContents.once('dom-ready', () => this.emit('ready-to-show', preventable()));
-    openWindows.set(this.id, this);
+    noteOpened(this.id, this);
     if (show) this.focus();
   }
 

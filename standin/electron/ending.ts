@@ -13,6 +13,14 @@ interface OpenWindow extends EventEmitter {
 
 export const openWindows = new Map<number, OpenWindow>();
 
+/** Whether it has been told that all are closed. */
+let isAnnounced = false;
+
+export function noteOpened(id: number, window: OpenWindow): void {
+  openWindows.set(id, window);
+  isAnnounced = false;
+}
+
 /** Work to be done before the process ends, such as closing the browser. */
 export const lastDuties: (() => unknown)[] = [];
 
@@ -74,7 +82,9 @@ export async function quit(app: EventEmitter): Promise<void> {
   await exit();
 }
 
-/** A window is gone; its owner may want to quit after the last one. */
+/** A window is gone, perhaps with others that it closed; the program may want to quit after the last one. */
 export function announceLastClosed(app: EventEmitter): void {
-  if (openWindows.size === 0 && !quitting) app.emit('window-all-closed');
+  if (openWindows.size > 0 || quitting || isAnnounced) return;
+  isAnnounced = true;
+  app.emit('window-all-closed');
 }

@@ -28,7 +28,6 @@ export class Navigation {
   url = '';
   loading = false;
   #refused = '';
-  #failed = false;
   readonly #outcomes = new Map<string, Outcome>();
 
   constructor(readonly contents: EventEmitter) {}
@@ -60,9 +59,8 @@ export class Navigation {
     });
     if (frame) return;
     session.on('Page.domContentEventFired', () => announce(this.contents, 'dom-ready', preventable()));
-    session.on('Page.loadEventFired', () => {
-      if (!this.#failed) announce(this.contents, 'did-finish-load', preventable());
-    });
+    // Also for the page that tells of a failed load.
+    session.on('Page.loadEventFired', () => announce(this.contents, 'did-finish-load', preventable()));
     await session.send('Page.enable');
   }
 
@@ -93,10 +91,7 @@ export class Navigation {
     const isMainFrame = frame === this.mainFrame;
     const outcome = this.#outcomes.get(frame) ?? 'Failed';
     this.#outcomes.delete(frame);
-    if (isMainFrame) {
-      this.url = unreachable ?? url;
-      this.#failed = unreachable !== undefined;
-    }
+    if (isMainFrame) this.url = unreachable ?? url;
     if (unreachable !== undefined) {
       const description = describeFailure(outcome);
       const code = FAILURE_CODES[description] ?? -2;

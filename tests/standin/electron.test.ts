@@ -232,14 +232,16 @@ describe('the network profile', () => {
   it('reports a page that can not be reached', async () => {
     const window = openWindow();
     const failed = vi.fn();
-    window.webContents.on('did-fail-load', (_event, code, description, url) =>
-      failed(code, description, url),
-    );
+    const { webContents } = window;
+    webContents.on('did-fail-load', (_event, code, description, url) => failed(code, description, url));
+    // The error page loads like any other.
+    const loaded = new Promise<void>(resolve => webContents.once('did-finish-load', resolve));
     const free = createServer().listen(0);
     const { port } = free.address() as AddressInfo;
     await new Promise(resolve => free.close(resolve));
     await expect(window.loadURL(`http://localhost:${port}/`)).rejects.toThrow('ERR_CONNECTION_REFUSED');
     expect(failed).toHaveBeenCalledWith(-102, 'ERR_CONNECTION_REFUSED', `http://localhost:${port}/`);
+    await loaded;
     window.destroy();
   });
 });
@@ -286,6 +288,18 @@ describe('windows', () => {
     expect(second.getPosition()).not.toContain(0.5);
     for (const window of [first, second]) window.destroy();
     expect(() => first.getBounds()).toThrow('Object has been destroyed');
+  });
+
+  it('tell once that all are closed, also when the last one closes others as it goes', () => {
+    const heard = vi.fn();
+    app.on('window-all-closed', heard);
+    for (const times of [1, 2]) {
+      const [last, other] = [new BrowserWindow({ show: false }), new BrowserWindow({ show: false })];
+      last.on('closed', () => other.close());
+      last.close();
+      expect(heard).toHaveBeenCalledTimes(times);
+    }
+    app.off('window-all-closed', heard);
   });
 
   it('announce nothing once they are gone, however late the browser tells of their pages', () => {

@@ -66,11 +66,15 @@ it('waits for the engines once and then lets the program end', async () => {
   expect(app.quit).toHaveBeenCalledOnce();
 });
 
-it('starts the program again for a user who comes back before it has ended', async () => {
-  powershell('');
+function followSecondStarts(): void {
   const secondStart = join(module, '..', 'second-start.js');
   delete load.cache[secondStart];
   load(secondStart).focusOnSecondStart();
+}
+
+it('starts the program again for a user who comes back before it has ended', async () => {
+  powershell('');
+  followSecondStarts();
   const relaunch = vi.spyOn(app, 'relaunch').mockReturnValue();
   electron.emit('second-instance');
   expect(relaunch).not.toHaveBeenCalled();
@@ -78,6 +82,17 @@ it('starts the program again for a user who comes back before it has ended', asy
   electron.emit('second-instance');
   expect(relaunch).toHaveBeenCalledOnce();
   await vi.waitFor(() => expect(app.quit).toHaveBeenCalledOnce());
+});
+
+it('starts again when a user comes back to a program that has lost its main window', () => {
+  followSecondStarts();
+  const { main } = load(join(module, '..', '..', 'common', 'shared-windows.js'));
+  const relaunch = vi.spyOn(app, 'relaunch').mockReturnValue();
+  main.window = { isDestroyed: () => true };
+  electron.emit('second-instance');
+  main.window = null;
+  expect(relaunch).toHaveBeenCalledOnce();
+  expect(app.quit).toHaveBeenCalledOnce();
 });
 
 it.each(['0', '-3', 'x', '7.5'])('leaves an id file with %s out', async content => {
