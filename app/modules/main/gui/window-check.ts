@@ -172,8 +172,9 @@ const MARGIN = 14;
 /** What people see of a window: its borders are invisible, and hang over the edges of the display when it is maximised. */
 export function withoutBorders({ x, y, width, height }: Rectangle): Rectangle {
   const scale = mapForPhysPoint(x + width / 2, y + height / 2)?.d.scaleFactor || 1;
-  const margin = Math.round(MARGIN * scale);
-  return { x: x + margin, y: y + margin, width: width - 2 * margin, height: height - 2 * margin };
+  const border = (length: number) => Math.round(Math.min(MARGIN * scale, length / 4));
+  const [side, top] = [border(width), border(height)];
+  return { x: x + side, y: y + top, width: width - 2 * side, height: height - 2 * top };
 }
 
 /** Places all over the window, as far as it lies on a display. */

@@ -67,13 +67,19 @@ export async function prepareWindow(
 export const windowFields = ({ window, activated }: Preparation) =>
   window ? { window, activate_ok: activated } : {};
 
+const SOMEWHERE = '操作在某个窗口里生效了，但不知道是不是要的那个。';
+
 /** Titles change, so one that no window has stops nothing. But then nobody knows what was reached. */
 export const withWindowNote = <Receipt extends { effect_verified: boolean | null; hint: string }>(
   { window, hintSuffix, error }: Preparation,
   receipt: Receipt,
 ) =>
   error && !window
-    ? { ...receipt, effect_verified: null, hint: `${hintSuffix.trim()} ${receipt.hint}` }
+    ? {
+        ...receipt,
+        effect_verified: null,
+        hint: `${hintSuffix.trim()} ${receipt.effect_verified ? SOMEWHERE : receipt.hint}`,
+      }
     : { ...receipt, hint: receipt.hint + hintSuffix };
 
 /** The same after a click in the window, which brings up what it hits. */

@@ -97,6 +97,7 @@ const ABOVE = { x: 100, y: -1000, width: 800, height: 600 };
 it.each<[string, Rect, Rect | undefined, number, RegExp]>([
   ['all of it', WANTED, undefined, 7, /^【已截到窗口】.*图里已经能看到整个窗口/],
   ['all of a maximised one', { x: -10, y: -10, width: 820, height: 620 }, undefined, 7, /^【已截到窗口】/],
+  ['all of a tiny one', { x: 100, y: 50, width: 90, height: 20 }, undefined, 7, /^【已截到窗口】/],
   // What lies behind is seen through the border.
   ['all within borders that are scaled', ABOVE, { ...ABOVE, width: 20 }, 7, /^【已截到窗口】/],
   ['it behind another one', WANTED, { ...WANTED, x: 300 }, 8, /^【窗口被挡住】.*「Bank」.*focus", hwnd:"7"/],

@@ -293,7 +293,7 @@ describe.each([
   it('with a title that is gone reaches what is there, which proves nothing', async () => {
     expect(await act({ windowTitle: 'gone' })).toMatchObject({
       ...{ success: true, effect: { verified: null } },
-      hint: expect.stringMatching(/^\*\*目标窗口没找到/),
+      hint: expect.stringMatching(/^\*\*目标窗口没找到(?!.*【已)/),
     });
     expect(done()).not.toEqual([]);
   });
