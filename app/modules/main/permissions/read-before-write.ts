@@ -105,7 +105,8 @@ export function startReading(call: FileCall, ctx?: Partial<ToolContext>): () => 
 /** To be called right after `write` or `edit` has changed the file: the next change may be another program's. */
 export function markChanged(toolName: 'write' | 'edit', abs: string, ctx?: Partial<ToolContext>): void {
   const own = READ_TRACKED.get(_normPath(abs))?.own.get(conversationOf(ctx));
-  markSeen(abs, ctx, { fp: _fingerprint(abs), isPartial: toolName === 'edit' && (own?.isPartial ?? true) });
+  const isPartial = toolName === 'edit' && (!own || own.isPartial);
+  markSeen(abs, ctx, { fp: _fingerprint(abs), isPartial });
 }
 
 function markSeen(abs: string, ctx: Partial<ToolContext> | undefined, seen: Omit<Look, 'ts'>): void {

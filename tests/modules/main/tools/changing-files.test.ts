@@ -389,6 +389,7 @@ describe('the guard in front of write and edit', () => {
     expect((await run('edit', { path, ...change }, other)).result.success).toBe(true);
     await expect(replace()).rejects.toMatchObject({ code: 'WRITE_BEFORE_READ' });
     await run('read', { path }, other);
+    await run('edit', { path, ...change }, other);
     expect((await replace()).result.success).toBe(true);
   });
 

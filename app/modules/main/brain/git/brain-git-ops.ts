@@ -216,11 +216,11 @@ export const discardAll = (root: string, { confirm }: { confirm?: unknown } = {}
     // The ignore list may be another one now: what it protected before was never listed.
     const left = (await list()).filter(({ path }) => before.has(path));
     const isNewFile = ({ path, untracked }: StatusEntry) => untracked && !path.endsWith('/');
-    try {
-      for (const { path } of left.filter(isNewFile)) await deleteNew(root, path.slice(prefix.length));
-    } catch (error) {
-      return fail(`清理新文件失败：${messageOf(error)}`);
+    const failures: unknown[] = [];
+    for (const { path } of left.filter(isNewFile)) {
+      await deleteNew(root, path.slice(prefix.length)).catch(error => failures.push(error));
     }
+    if (failures.length > 0) return fail(`清理新文件失败：${messageOf(failures[0])}`);
     const kept = left.filter(entry => !isNewFile(entry)).length;
     const discarded = before.size - kept;
     const rest = kept > 0 ? `；还有 ${kept} 个没有丢弃，${UNTOUCHED}` : '';
