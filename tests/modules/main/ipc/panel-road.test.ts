@@ -246,7 +246,7 @@ afterAll(() => server.close());
 beforeAll(async () => {
   const { files, checksums } = makeRuntimes({
     'python.exe': OWN_PYTHON,
-    'git.exe': `#!/bin/sh\n[ "$1" = clone ] && cp -r '${makeVoiceSource().replace("'", `'"'"'`)}' "$4"\necho git version 2\n`,
+    'git.exe': `#!/bin/sh\n[ "$3" = checkout ] && cp -r '${makeVoiceSource().replace("'", `'"'"'`)}/.' "$2"\necho git version 2\n`,
   });
   Object.assign(server.files, files);
   server.files['7zr.exe'] = Buffer.from(
