@@ -135,22 +135,26 @@ beforeAll(() => {
 });
 afterAll(() => host.dispose());
 
-it(`${ACTIONS} actions reach the windows that they name, or none`, async () => {
+it(`${ACTIONS} actions of two callers reach the windows that they name, or none`, async () => {
   const astray: unknown[] = [];
   let reachedCount = 0;
   let seen = readDesktop().windows;
-  for (let action = 0; action < ACTIONS; action++) {
+  for (let action = 0; action < ACTIONS; action += 2) {
     if (below(3) === 0) seen = readDesktop().windows;
     disturb();
     const { windows, events } = readDesktop();
-    const isMeant = await act(pick(seen));
+    const [isFirst, isSecond] = await Promise.all([act(pick(seen)), act(pick(seen))]);
     const now = readDesktop();
-    for (const event of now.events.slice(events.length)) {
-      if (event.type === 'move' || event.type === 'window') continue;
-      const reached = [...windows, ...now.windows].find(({ hwnd }) => hwnd === event.hwnd);
-      if (!isMeant(reached)) astray.push({ action, event, reached });
-      else if (reached) reachedCount++;
-    }
+    const inputs = now.events.slice(events.length).filter(({ type }) => type !== 'move' && type !== 'window');
+    const reached = inputs.map(event =>
+      [...windows, ...now.windows].find(({ hwnd }) => 'hwnd' in event && hwnd === event.hwnd),
+    );
+    // They take turns, so one comes wholly before the other.
+    const isWell = [...reached, undefined].some(
+      (_, turn) => reached.slice(0, turn).every(isFirst) && reached.slice(turn).every(isSecond),
+    );
+    if (!isWell) astray.push({ action, inputs, reached });
+    reachedCount += reached.filter(Boolean).length;
   }
   expect(astray).toEqual([]);
   expect(reachedCount).toBeGreaterThan(ACTIONS / 4);
