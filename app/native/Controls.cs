@@ -5,7 +5,7 @@ using System.Linq;
 // A control of another program's window, as UI Automation tells of it at one moment.
 class Control {
   const int RectangleId = 30001, ProcessIdId = 30002, ControlTypeId = 30003, NameId = 30005, AutomationIdId = 30011,
-    ClassNameId = 30012, WindowId = 30020, ValueId = 30045;
+    ClassNameId = 30012, WindowId = 30020, OffscreenId = 30022, ValueId = 30045;
   const int DescendantsScope = 4, ValuePatternId = 10002, TextPatternId = 10014, FirstType = 50000;
 
   const int MaxDepth = 64;
@@ -22,40 +22,56 @@ class Control {
   static readonly IAutomation automation = (IAutomation)Activator.CreateInstance(
     Type.GetTypeFromCLSID(new Guid("ff48dba4-60ef-4201-aa87-54103eef594e")));
   static readonly ITreeWalker walker = automation.GetControlViewWalker();
-  static readonly ICacheRequest everything = AskForEverything(), nothing = automation.CreateCacheRequest();
+  static readonly int[] properties = {
+    RectangleId, ProcessIdId, ControlTypeId, NameId, AutomationIdId, ClassNameId, WindowId, OffscreenId
+  };
+  static readonly ICacheRequest everything = RequestFor(properties.Concat(new[] { ValueId })),
+    allButValue = RequestFor(properties), nothing = RequestFor(new int[0]);
 
   readonly IElement element;
+  // What came along with it: nothing else can be read.
+  readonly ICacheRequest request;
 
-  Control(IElement element) {
+  Control(IElement element, ICacheRequest request) {
     this.element = element;
+    this.request = request;
   }
 
   // All that is ever asked of a control comes along with it, instead of in one more question each.
-  static ICacheRequest AskForEverything() {
+  static ICacheRequest RequestFor(IEnumerable<int> properties) {
     ICacheRequest request = automation.CreateCacheRequest();
-    int[] properties = {
-      RectangleId, ProcessIdId, ControlTypeId, NameId, AutomationIdId, ClassNameId, WindowId, ValueId
-    };
     foreach (int property in properties) request.AddProperty(property);
     return request;
   }
 
-  static Control Of(IElement element) {
-    return element == null ? null : new Control(element);
+  // A password box refuses its value, and with it the whole question.
+  static Answer Ask<Answer>(Func<ICacheRequest, Answer> question) {
+    try {
+      return question(everything);
+    } catch (Exception) {
+      return question(allButValue);
+    }
+  }
+
+  static Control AskForOne(Func<ICacheRequest, IElement> question) {
+    return Ask(request => {
+      IElement element = question(request);
+      return element == null ? null : new Control(element, request);
+    });
   }
 
   public static Control At(ScreenPoint point) {
-    return Of(automation.ElementFromPoint(point, everything));
+    return AskForOne(request => automation.ElementFromPoint(point, request));
   }
 
   public static Control OfWindow(IntPtr window) {
-    return Of(automation.ElementFromHandle(window, everything));
+    return AskForOne(request => automation.ElementFromHandle(window, request));
   }
 
   public string Name { get { return Text(NameId); } }
   public string AutomationId { get { return Text(AutomationIdId); } }
   public string ClassName { get { return Text(ClassNameId); } }
-  public string Value { get { return Text(ValueId); } }
+  public string Value { get { return request == everything ? Text(ValueId) : ""; } }
   public int ProcessId { get { return Number(ProcessIdId); } }
   public int Window { get { return Number(WindowId); } }
 
@@ -78,6 +94,11 @@ class Control {
     }
   }
 
+  // It has a place, but somebody has to scroll there first: a click would hit whatever lies there now.
+  public bool IsOutOfView {
+    get { return true.Equals(element.GetCachedPropertyValue(OffscreenId)) && !Edges.IsEmpty; }
+  }
+
   string Text(int property) {
     return element.GetCachedPropertyValue(property) as string ?? "";
   }
@@ -96,21 +117,30 @@ class Control {
   }
 
   // The controls below this one, each before those that lie in it; read from the other program only as far as they
-  // are taken.
+  // are taken. A long page isn't read where it is out of view.
   public IEnumerable<Control> Below() {
-    for (IElement child = walker.GetFirstChild(element, everything); child != null; ) {
-      var control = new Control(child);
-      yield return control;
-      foreach (Control inner in control.Below()) yield return inner;
-      child = walker.GetNextSibling(child, everything);
+    Control child = AskForOne(request => walker.GetFirstChild(element, request));
+    while (child != null) {
+      yield return child;
+      if (!child.IsOutOfView) foreach (Control inner in child.Below()) yield return inner;
+      IElement before = child.element;
+      child = AskForOne(request => walker.GetNextSibling(before, request));
     }
+  }
+
+  public bool HasChild() {
+    return walker.GetFirstChild(element, nothing) != null;
   }
 
   // The other program looks for them itself, which is much faster than to walk through all.
   List<Control> Find(int property, object value) {
     ICondition condition = automation.CreatePropertyCondition(property, value);
-    IElementArray found = element.FindAll(DescendantsScope, condition, everything);
-    return Enumerable.Range(0, found.GetLength()).Select(index => new Control(found.GetElement(index))).ToList();
+    return Ask(request => {
+      IElementArray found = element.FindAll(DescendantsScope, condition, request);
+      return Enumerable.Range(0, found.GetLength())
+        .Select(index => new Control(found.GetElement(index), request))
+        .ToList();
+    });
   }
 
   public List<Control> FindByName(string name) { return Find(NameId, name); }
@@ -128,7 +158,8 @@ class Control {
     Control step = this;
     while (step != null && new IntPtr(step.Window) != window && path.Count < MaxDepth) {
       path.Insert(0, step.Position());
-      step = Of(walker.GetParent(step.element, everything));
+      IElement below = step.element;
+      step = AskForOne(request => walker.GetParent(below, request));
     }
     return path;
   }
@@ -151,7 +182,7 @@ class Control {
       step = walker.GetFirstChild(step, nothing);
       for (int i = 0; i < position && step != null; i++) step = walker.GetNextSibling(step, nothing);
       if (step == null) yield break;
-      yield return new Control(step);
+      yield return new Control(step, nothing);
     }
   }
 }

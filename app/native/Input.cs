@@ -43,9 +43,11 @@ static class Input {
   static extern int GetSystemMetrics(int index);
   [DllImport("user32.dll")]
   static extern bool SetProcessDpiAwarenessContext(IntPtr context);
+  [DllImport("shcore.dll")]
+  static extern int SetProcessDpiAwareness(int awareness);
 
   const uint LeftDown = 2, RightDown = 8, KeyUp = 2, UnicodeKey = 4;
-  const int ButtonsAreSwapped = 23, PerMonitorAware = -4;
+  const int ButtonsAreSwapped = 23, PerMonitorContext = -4, PerMonitor = 2;
   const ushort ControlKey = 0x11;
 
   // Held while a button is down, so that the process doesn't end in between and leave it pressed.
@@ -55,7 +57,12 @@ static class Input {
 
   // Without this, Windows tells and takes places as if no monitor were scaled.
   public static void UsePhysicalPixels() {
-    SetProcessDpiAwarenessContext(new IntPtr(PerMonitorAware));
+    try {
+      SetProcessDpiAwarenessContext(new IntPtr(PerMonitorContext));
+    } catch (EntryPointNotFoundException) {
+      // Windows before 1703.
+      SetProcessDpiAwareness(PerMonitor);
+    }
   }
 
   static void Send(params InputEvent[] events) {

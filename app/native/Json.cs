@@ -25,6 +25,7 @@ class Members : IEnumerable {
 static class Json {
   // Always one line.
   public static string Of(object value) {
+    if (value == null) return "null";
     if (value is string) return Quote((string)value);
     if (value is Members) return value.ToString();
     if (value is IEnumerable) return "[" + string.Join(",", ((IEnumerable)value).Cast<object>().Select(Of)) + "]";

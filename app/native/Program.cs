@@ -18,7 +18,11 @@ static class Program {
 
   // Gives each line of the input one line in answer, until the input ends.
   public static void AnswerLines(Func<string, string> answer) {
-    for (string line; (line = In.ReadLine()) != null; ) Out.WriteLine(answer(line));
+    for (string line; (line = In.ReadLine()) != null; ) {
+      Out.WriteLine(answer(line));
+      // Other programs keep the controls that were asked about for as long as this one knows them.
+      GC.Collect();
+    }
   }
 
   // Why something failed, in one line.

@@ -46,8 +46,10 @@ static class TopWindows {
   static extern bool IsIconic(IntPtr window);
   [DllImport("user32.dll")]
   static extern bool IsHungAppWindow(IntPtr window);
+  [DllImport("dwmapi.dll")]
+  static extern int DwmGetWindowAttribute(IntPtr window, int attribute, out int value, int size);
 
-  const int RootWindow = 2, Owner = 4, MaxTitleLength = 512, SettleMs = 200;
+  const int Cloaked = 14, RootWindow = 2, Owner = 4, MaxTitleLength = 512, SettleMs = 200;
 
   // From front to back.
   public static List<IntPtr> Visible() {
@@ -65,9 +67,12 @@ static class TopWindows {
     return new IntPtr(unchecked((int)long.Parse(handle)));
   }
 
-  // The controls of a minimised window are nowhere, and a window that hangs would keep whoever asks it waiting.
+  // The controls of a minimised window are nowhere, and a window that hangs would keep whoever asks it waiting. So would
+  // one that counts as visible but isn't shown: a sleeping Store app, or one on another virtual desktop.
   public static bool CanBeAsked(IntPtr window) {
-    return !IsIconic(window) && !IsHungAppWindow(window);
+    int cloaked;
+    DwmGetWindowAttribute(window, Cloaked, out cloaked, sizeof(int));
+    return cloaked == 0 && !IsIconic(window) && !IsHungAppWindow(window);
   }
 
   // On one line, as the program knows it. Unlike GetWindowText this never waits for a program that hangs.

@@ -17,15 +17,18 @@ static class Tray {
   static readonly string[] hiddenToolbar = { "NotifyIconOverflowWindow", "ToolbarWindow32" };
 
   // Windows 11 has no such toolbars: there each icon bears this name, somewhere in these windows.
-  const string IconId = "NotifyItemIcon", Taskbar = "Shell_TrayWnd", Overflow = "TopLevelWindowForXamlOverflowIsland";
+  const string IconId = "NotifyItemIcon", Taskbar = "Shell_TrayWnd", Overflow = "TopLevelWindowForOverflowXamlIsland";
 
   public static Members Describe() {
     List<Members> shown = Icons(shownToolbar, Taskbar), hidden = Icons(hiddenToolbar, Overflow);
+    // While that window of Windows 11 is closed, it holds no icons.
+    IntPtr island = Find(Overflow);
+    bool isRead = island != IntPtr.Zero ? IsWindowVisible(island) : Find(hiddenToolbar) != IntPtr.Zero;
     return new Members {
       { "apps", shown.Concat(hidden) },
       { "count", shown.Count + hidden.Count },
       { "visible_count", shown.Count },
-      { "overflow_count", hidden.Count },
+      { "overflow_count", isRead || hidden.Count > 0 ? (object)hidden.Count : null },
     };
   }
 

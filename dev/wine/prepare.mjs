@@ -31,8 +31,8 @@ export const environment = {
   WINEDEBUG: '-all',
   // Without the web engine, whose installer would ask, and without the debugger, which would wait.
   WINEDLLOVERRIDES: 'mshtml=;winedbg.exe=d;winemenubuilder.exe=d',
-  // PowerShell doesn't survive the first cleaning up of its memory, which so much of it puts off.
-  DOTNET_GCgen0size: '0x30000000',
+  // Wine has no memory that is never to be written and run at once: PowerShell ends when it frees such.
+  DOTNET_EnableWriteXorExecute: '0',
   TEST_POWERSHELL: windowsPath(powershellFolder),
   // There the project's own packages find their Windows programs.
   NODE_PATH: windowsPath(join(folder, 'node_modules')),

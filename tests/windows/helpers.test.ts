@@ -200,12 +200,52 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
     expect(await replay.findElement(found, [found.processId])).toBeNull();
   });
 
+  it.each<[string, string, string[], RegExp]>([
+    // The last one vanishes before anybody can go on from it.
+    [
+      'a password box',
+      'LoginWindow',
+      ['', 'Save', 'Keep', 'Save', '', 'Log in', 'Gone'],
+      /^「.*没有读完.*另有 1 个/,
+    ],
+    [
+      'a page that is described when asked for',
+      'Chrome_WidgetWin_1',
+      ['', 'Save', 'Keep', '', 'Save'],
+      /^另有 1 个/,
+    ],
+    ['a refusal', 'RefusingWindow', [], /^「Trouble」没有读完.*denied/],
+  ])('%s spoils no list of controls', async (_what, className, names, diagnosis) => {
+    const window = openWindow('Trouble', 600, 400, 0, className);
+    await windowTitled('Trouble');
+    const { controls, diag } = (await sentinel.list({ windowTitle: 'Trouble', includeFull: true })) as {
+      controls: { name: string; value: string }[];
+      diag: string;
+    };
+    window.kill();
+    expect(controls.map(({ name }) => name)).toEqual(names);
+    expect(controls.map(({ value }) => value).join('')).toBe('');
+    expect(diag).toMatch(diagnosis);
+    await until(async () => !(await replay.findWindow('Trouble')));
+  });
+
+  it('a list of controls ends in time', async () => {
+    openWindow('Slow', 600, 400, 40, 'SlowWindow');
+    await windowTitled('Slow');
+    const { controls, diag } = (await sentinel.list({ windowTitle: 'Slow' })) as Record<string, string>;
+    expect(controls!.length).toBeLessThan(30);
+    expect(diag).toContain('2.5 秒后停止');
+  });
+
   it('the icons behind the arrow beside the clock are named, each with the look that it has now', async () => {
+    const readTray = async () => {
+      const answer = await text(spawn(native.findUiaExe() ?? '', ['TRAY']).stdout);
+      return JSON.parse(answer.replace(/^TRAY\|/, ''));
+    };
+    expect(await readTray()).toEqual({ apps: [], count: 0, visible_count: 0, overflow_count: null });
     openWindow('Hidden icons', 600, 400, 0, 'NotifyIconOverflowWindow');
     await windowTitled('Hidden icons');
-    const helper = spawn(native.findUiaExe() ?? '', ['TRAY']);
-    const answer = await text(helper.stdout);
-    expect(JSON.parse(answer.replace(/^TRAY\|/, ''))).toEqual({
+    expect(await readTray()).toEqual({
       apps: [{ name: 'Save', bitmap: expect.stringMatching(/^[0-9A-F]{40}$/) }],
       ...{ count: 1, visible_count: 0, overflow_count: 1 },
     });

@@ -1,5 +1,6 @@
 // UI Automation for wine, whose own knows no controls: every window of the desktop is an element, its child windows are
 // the controls. The interfaces are those of the compiler's headers, so whoever declares them otherwise fails here.
+// Windows and controls of certain classes are as troublesome as real ones can be.
 #define COBJMACROS
 #define INITGUID
 #include <windows.h>
@@ -7,12 +8,22 @@
 #include <uiautomationcore.h>
 #include <uiautomationclient.h>
 
+#define MAX_PROPERTIES 20
+#define MAX_TEXT 100000
+
+// Of a request for elements, and of each element that it has brought: only these can be read.
+typedef struct {
+  PROPERTYID ids[MAX_PROPERTIES];
+  int count;
+} Properties;
+
 // Every object here has this form, whatever its interface.
 typedef struct {
   const void *functions;
   const IID *type;
   LONG references;
   HWND window;
+  Properties asked;
   // Of an array of elements:
   HWND *windows;
   int length;
@@ -64,18 +75,19 @@ static BOOL isOfClass(HWND window, const WCHAR *wanted) {
 
 // Unlike GetWindowText, the message reads the controls of other programs too.
 static BSTR textOf(HWND window) {
-  static WCHAR text[100000];
-  text[0] = 0;
-  SendMessageW(window, WM_GETTEXT, 100000, (LPARAM)text);
-  return SysAllocString(text);
+  WCHAR *text = calloc(MAX_TEXT, sizeof *text);
+  SendMessageW(window, WM_GETTEXT, MAX_TEXT, (LPARAM)text);
+  BSTR answer = SysAllocString(text);
+  free(text);
+  return answer;
 }
 
 static LONG typeOf(HWND window) {
   static const struct { const WCHAR *className; LONG type; } types[] = {
     {L"Button", UIA_ButtonControlTypeId}, {L"Edit", UIA_EditControlTypeId}, {L"Static", UIA_TextControlTypeId},
-    {L"ListBox", UIA_ListControlTypeId},
+    {L"ListBox", UIA_ListControlTypeId}, {L"Chrome_RenderWidgetHostHWND", UIA_DocumentControlTypeId},
   };
-  for (int i = 0; i < 4; i++) if (isOfClass(window, types[i].className)) return types[i].type;
+  for (int i = 0; i < 5; i++) if (isOfClass(window, types[i].className)) return types[i].type;
   return GetAncestor(window, GA_ROOT) == window ? UIA_WindowControlTypeId : UIA_PaneControlTypeId;
 }
 
@@ -98,8 +110,24 @@ static void setRectangle(VARIANT *value, HWND window) {
   for (LONG i = 0; i < 4; i++) SafeArrayPutElement(value->parray, &i, &sides[i]);
 }
 
-static HRESULT WINAPI getProperty(IUIAutomationElement *self, PROPERTYID property, VARIANT *value) {
-  HWND window = ((Object *)self)->window;
+static void setTruth(VARIANT *value, BOOL truth) {
+  value->vt = VT_BOOL;
+  value->boolVal = truth ? VARIANT_TRUE : VARIANT_FALSE;
+}
+
+static BOOL isOutOfView(HWND window) {
+  RECT edges, view, seen;
+  GetWindowRect(window, &edges);
+  GetWindowRect(GetAncestor(window, GA_ROOT), &view);
+  return !IntersectRect(&seen, &edges, &view);
+}
+
+static BOOL hasProperty(const Properties *asked, PROPERTYID property) {
+  for (int i = 0; i < asked->count; i++) if (asked->ids[i] == property) return TRUE;
+  return FALSE;
+}
+
+static void readProperty(HWND window, PROPERTYID property, VARIANT *value) {
   WCHAR text[100] = L"";
   DWORD process;
   VariantInit(value);
@@ -114,10 +142,17 @@ static HRESULT WINAPI getProperty(IUIAutomationElement *self, PROPERTYID propert
       break;
     case UIA_ClassNamePropertyId: GetClassNameW(window, text, 100); setText(value, SysAllocString(text)); break;
     case UIA_NativeWindowHandlePropertyId: setNumber(value, (LONG)(LONG_PTR)window); break;
+    case UIA_IsOffscreenPropertyId: setTruth(value, isOutOfView(window)); break;
     case UIA_ValueValuePropertyId:
       setText(value, isOfClass(window, L"Edit") ? textOf(window) : SysAllocString(L""));
       break;
   }
+}
+
+static HRESULT WINAPI getProperty(IUIAutomationElement *self, PROPERTYID property, VARIANT *value) {
+  Object *object = (Object *)self;
+  if (!hasProperty(&object->asked, property)) return E_INVALIDARG;
+  readProperty(object->window, property, value);
   return S_OK;
 }
 
@@ -136,8 +171,34 @@ static HRESULT WINAPI getPattern(IUIAutomationElement *self, PATTERNID pattern, 
 
 static const IUIAutomationElementVtbl element;
 
-static HRESULT elementOf(HWND window, IUIAutomationElement **answer) {
-  *answer = window ? (IUIAutomationElement *)create(&element, &IID_IUIAutomationElement, window) : NULL;
+static BOOL isRefused(HWND window, const Properties *asked) {
+  BOOL isPassword = isOfClass(window, L"Edit") && (GetWindowLongW(window, GWL_STYLE) & ES_PASSWORD);
+  return isPassword && hasProperty(asked, UIA_ValueValuePropertyId);
+}
+
+#define PAGE L"Chrome_RenderWidgetHostHWND"
+#define DESCRIPTION_MS 300
+
+// A page is described some time after somebody has asked for names, and has no children before.
+static void askForPage(HWND window, const Properties *asked) {
+  HWND page = FindWindowExW(GetAncestor(window, GA_ROOT), NULL, PAGE, NULL);
+  if (page && hasProperty(asked, UIA_NamePropertyId) && !GetPropW(page, L"asked")) {
+    SetPropW(page, L"asked", (HANDLE)(ULONG_PTR)GetTickCount());
+  }
+}
+static BOOL isDescribed(HWND page) {
+  DWORD asked = (DWORD)(ULONG_PTR)GetPropW(page, L"asked");
+  return !isOfClass(page, PAGE) || (asked && GetTickCount() - asked > DESCRIPTION_MS);
+}
+
+static HRESULT elementOf(HWND window, const Properties *asked, IUIAutomationElement **answer) {
+  *answer = NULL;
+  if (!window) return S_OK;
+  if (isRefused(window, asked)) return E_ACCESSDENIED;
+  askForPage(window, asked);
+  Object *object = create(&element, &IID_IUIAutomationElement, window);
+  object->asked = *asked;
+  *answer = (IUIAutomationElement *)object;
   return S_OK;
 }
 
@@ -146,23 +207,26 @@ static HRESULT WINAPI getLength(IUIAutomationElementArray *self, int *length) {
   return S_OK;
 }
 static HRESULT WINAPI getElement(IUIAutomationElementArray *self, int index, IUIAutomationElement **answer) {
-  return elementOf(((Object *)self)->windows[index], answer);
+  Object *object = (Object *)self;
+  return elementOf(object->windows[index], &object->asked, answer);
 }
 static const IUIAutomationElementArrayVtbl array = {UNKNOWN, .get_Length = getLength, .GetElement = getElement};
 
 typedef struct {
   Object *condition, *found;
+  HRESULT result;
 } Search;
 
 static BOOL CALLBACK gather(HWND window, LPARAM data) {
   Search *search = (Search *)data;
-  Object asked = {.window = window};
   VARIANT value;
-  getProperty((IUIAutomationElement *)&asked, search->condition->property, &value);
+  if (!isDescribed(GetParent(window))) return TRUE;
+  readProperty(window, search->condition->property, &value);
   if (VarCmp(&value, &search->condition->value, LOCALE_INVARIANT, 0) == VARCMP_EQ) {
     Object *found = search->found;
     found->windows = realloc(found->windows, (found->length + 1) * sizeof(HWND));
     found->windows[found->length++] = window;
+    if (isRefused(window, &found->asked)) search->result = E_ACCESSDENIED;
   }
   VariantClear(&value);
   return TRUE;
@@ -172,36 +236,51 @@ static HRESULT WINAPI findAll(
     IUIAutomationElement *self, enum TreeScope scope, IUIAutomationCondition *condition,
     IUIAutomationCacheRequest *request, IUIAutomationElementArray **answer) {
   Search search = {(Object *)condition, create(&array, &IID_IUIAutomationElementArray, NULL)};
+  HWND window = ((Object *)self)->window;
+  *answer = NULL;
   if (scope != TreeScope_Descendants) return E_INVALIDARG;
-  EnumChildWindows(((Object *)self)->window, gather, (LPARAM)&search);
-  *answer = (IUIAutomationElementArray *)search.found;
-  return S_OK;
+  search.found->asked = ((Object *)request)->asked;
+  askForPage(window, &search.found->asked);
+  EnumChildWindows(window, gather, (LPARAM)&search);
+  if (search.result == S_OK) *answer = (IUIAutomationElementArray *)search.found;
+  else release(search.found);
+  return search.result;
 }
 
 static const IUIAutomationElementVtbl element = {
   UNKNOWN, .FindAllBuildCache = findAll, .GetCachedPropertyValue = getProperty, .GetCurrentPattern = getPattern,
 };
 
-static HRESULT WINAPI getParent(
-    IUIAutomationTreeWalker *self, IUIAutomationElement *child, IUIAutomationCacheRequest *request,
-    IUIAutomationElement **answer) {
-  return elementOf(GetAncestor(((Object *)child)->window, GA_PARENT), answer);
+// The compiler lacks its name, UIA_E_ELEMENTNOTAVAILABLE.
+#define VANISHED ((HRESULT)0x80040201)
+#define SLOW_MS 100
+
+// Nothing leads on from a control that has vanished.
+static BOOL isThere(HWND window) {
+  if (isOfClass(GetAncestor(window, GA_ROOT), L"SlowWindow")) Sleep(SLOW_MS);
+  return IsWindow(window) && !isOfClass(window, L"VanishedControl");
 }
-#define STEP(name, way) \
+#define STEP(name, next) \
   static HRESULT WINAPI name( \
       IUIAutomationTreeWalker *self, IUIAutomationElement *from, IUIAutomationCacheRequest *request, \
       IUIAutomationElement **answer) { \
-    return elementOf(GetWindow(((Object *)from)->window, way), answer); \
+    HWND window = ((Object *)from)->window; \
+    *answer = NULL; \
+    return isThere(window) ? elementOf(next, &((Object *)request)->asked, answer) : VANISHED; \
   }
-STEP(getFirstChild, GW_CHILD)
-STEP(getNext, GW_HWNDNEXT)
-STEP(getPrevious, GW_HWNDPREV)
+STEP(getParent, GetAncestor(window, GA_PARENT))
+STEP(getFirstChild, isDescribed(window) ? GetWindow(window, GW_CHILD) : NULL)
+STEP(getNext, GetWindow(window, GW_HWNDNEXT))
+STEP(getPrevious, GetWindow(window, GW_HWNDPREV))
 static const IUIAutomationTreeWalkerVtbl walker = {
   UNKNOWN, .GetParentElementBuildCache = getParent, .GetFirstChildElementBuildCache = getFirstChild,
   .GetNextSiblingElementBuildCache = getNext, .GetPreviousSiblingElementBuildCache = getPrevious,
 };
 
 static HRESULT WINAPI addProperty(IUIAutomationCacheRequest *self, PROPERTYID property) {
+  Properties *asked = &((Object *)self)->asked;
+  if (asked->count == MAX_PROPERTIES) return E_OUTOFMEMORY;
+  asked->ids[asked->count++] = property;
   return S_OK;
 }
 static const IUIAutomationCacheRequestVtbl cacheRequest = {UNKNOWN, .AddProperty = addProperty};
@@ -210,11 +289,12 @@ static const IUIAutomationConditionVtbl propertyCondition = {UNKNOWN};
 static HRESULT WINAPI fromHandle(
     IUIAutomation *self, UIA_HWND window, IUIAutomationCacheRequest *request, IUIAutomationElement **answer) {
   *answer = NULL;
-  return IsWindow(window) ? elementOf(window, answer) : E_INVALIDARG;
+  if (isOfClass(window, L"RefusingWindow")) return E_ACCESSDENIED;
+  return IsWindow(window) ? elementOf(window, &((Object *)request)->asked, answer) : E_INVALIDARG;
 }
 static HRESULT WINAPI fromPoint(
     IUIAutomation *self, POINT point, IUIAutomationCacheRequest *request, IUIAutomationElement **answer) {
-  return elementOf(WindowFromPoint(point), answer);
+  return elementOf(WindowFromPoint(point), &((Object *)request)->asked, answer);
 }
 static HRESULT WINAPI getWalker(IUIAutomation *self, IUIAutomationTreeWalker **answer) {
   *answer = (IUIAutomationTreeWalker *)create(&walker, &IID_IUIAutomationTreeWalker, NULL);

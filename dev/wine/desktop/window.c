@@ -1,5 +1,6 @@
 // A window to test against: `window.exe [title [left [top [extra buttons [class]]]]]`. It has a text box (id 101), two buttons
-// called Save (102, and 104 in a toolbar), a check box (103), and it shows in its title what is done to it.
+// called Save (102, and 104 in a toolbar), a check box (103), a button out of view (105), and it shows in its title what is
+// done to it. Some classes have more: see below.
 #include <stdio.h>
 #include <windows.h>
 #include <windowsx.h>
@@ -42,8 +43,13 @@ int wmain(int count, WCHAR **given) {
   if (count > 1) lstrcpynW(name, given[1], 100);
   int left = count > 2 ? _wtoi(given[2]) : 100, top = count > 3 ? _wtoi(given[3]) : 100;
   int extra = count > 4 ? _wtoi(given[4]) : 0;
-  WNDCLASSW toolbar = {.lpfnWndProc = DefWindowProcW, .lpszClassName = L"ToolbarWindow32"};
+  BOOL isBrowser = count > 5 && !lstrcmpW(given[5], L"Chrome_WidgetWin_1");
+  WNDCLASSW toolbar = {
+    .lpfnWndProc = DefWindowProcW, .lpszClassName = isBrowser ? L"Chrome_RenderWidgetHostHWND" : L"ToolbarWindow32",
+  };
   RegisterClassW(&toolbar);
+  WNDCLASSW vanished = {.lpfnWndProc = DefWindowProcW, .lpszClassName = L"VanishedControl"};
+  RegisterClassW(&vanished);
   WNDCLASSW class = {
     .style = CS_DBLCLKS, .lpfnWndProc = onMessage, .lpszClassName = count > 5 ? given[5] : L"TestWindow",
     .hbrBackground = CreateSolidBrush(RGB(0, 128, 255)), .hCursor = LoadCursorW(NULL, (LPCWSTR)IDC_ARROW),
@@ -57,6 +63,13 @@ int wmain(int count, WCHAR **given) {
   HWND bar = add(window, toolbar.lpszClassName, L"", 0, (RECT){10, 120, 300, 40}, 0);
   add(bar, L"BUTTON", L"Save", 0, (RECT){0, 0, 120, 30}, 104);
   for (int i = 0; i < extra; i++) add(window, L"BUTTON", L"Extra", 0, (RECT){10 + i % 10 * 35, 170 + i / 10 * 12, 33, 11}, 200);
+  add(window, L"BUTTON", L"Below", 0, (RECT){10, 1000, 120, 30}, 105);
+  if (count > 5 && !lstrcmpW(given[5], L"LoginWindow")) {
+    add(window, L"EDIT", L"secret", WS_BORDER | ES_PASSWORD, (RECT){10, 170, 120, 30}, 106);
+    add(window, L"BUTTON", L"Log in", 0, (RECT){150, 170, 120, 30}, 107);
+    add(window, vanished.lpszClassName, L"Gone", 0, (RECT){10, 210, 120, 30}, 108);
+    add(window, L"BUTTON", L"Never reached", 0, (RECT){150, 210, 120, 30}, 109);
+  }
   SetFocus(text);
   for (MSG message; GetMessageW(&message, NULL, 0, 0) > 0; DispatchMessageW(&message)) TranslateMessage(&message);
   return 0;

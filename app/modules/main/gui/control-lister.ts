@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { attempt } from '../../../common/attempt';
 import { psLiteral } from '../processes/pwsh-resolver';
 import { failureOf, runChild } from '../processes/run-child';
-import { toolScript } from './native-host';
+import { MANY_THREADS, toolScript } from './native-host';
 import { encodedCommand, plainErrors } from './powershell';
 
 export interface ControlRequest {
@@ -35,7 +35,7 @@ export async function listControls(
   const texts = [windowTitle, controlType, `${maxCount}`, skippedProcesses, includeFull ? '1' : '0'];
   if (hwnd) texts.push(hwnd);
   const command = `& ${[toolScript('rpa_uia_list.ps1'), ...texts].map(psLiteral).join(' ')}`;
-  const run = await runChild('powershell', ['-NoProfile', ...encodedCommand(command)], {
+  const run = await runChild('powershell', ['-NoProfile', MANY_THREADS, ...encodedCommand(command)], {
     ...LIMITS,
     onStart,
   });

@@ -36,6 +36,9 @@ export const useNative = () => process.env['VQR_NATIVE_DEBUG'] !== '1';
 /** The script's path, as PowerShell can open it. */
 export const toolScript = (name: string) => tpath(join(programDir, 'modules', 'main', 'tools', name));
 
+/** For scripts that ask for controls: Windows PowerShell would keep them to the thread that asked first. */
+export const MANY_THREADS = '-Mta';
+
 export const scriptArguments = (name: string, ...switches: string[]) => [
   '-NoProfile',
   ...switches,
@@ -77,14 +80,17 @@ const startProgramOrScript = (
     : startHelper('powershell', [...script, ...args], env);
 
 export const spawnUia = (extraEnv?: NodeJS.ProcessEnv) =>
-  startProgramOrScript(findUiaExe(), scriptArguments('rpa_uia.ps1'), [], extraEnv);
+  startProgramOrScript(findUiaExe(), scriptArguments('rpa_uia.ps1', MANY_THREADS), [], extraEnv);
 
 /** The folder is where the recorder puts a file while its menu is open. */
 export const spawnHook = (flagDir: string) =>
   startProgramOrScript(findHookExe(), scriptArguments('rpa_hook.ps1'), [], { VQR_RPA_FLAG_DIR: flagDir });
 
 export const spawnReplay = () =>
-  startProgramOrScript(findReplayExe(), scriptArguments('rpa_replay_host.ps1', '-NonInteractive'));
+  startProgramOrScript(
+    findReplayExe(),
+    scriptArguments('rpa_replay_host.ps1', '-NonInteractive', MANY_THREADS),
+  );
 
 export function spawnCapture({ left, top, width, height }: Region): HelperProcess {
   const option = (name: string, value: number | undefined) =>

@@ -3,7 +3,7 @@
 import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
 import { lineReader } from '../files/line-reader';
-import { type HelperProcess, scriptArguments, startHelper } from './native-host';
+import { type HelperProcess, MANY_THREADS, scriptArguments, startHelper } from './native-host';
 
 export interface ListRequest {
   /** The handle of the one window that is meant, whatever its title. */
@@ -57,7 +57,7 @@ function mayStart(): boolean {
 
 function start(): void {
   process.off('exit', quit).once('exit', quit);
-  const child = startHelper('powershell', scriptArguments('rpa_uia_watch.ps1'));
+  const child = startHelper('powershell', scriptArguments('rpa_uia_watch.ps1', MANY_THREADS));
   sentinel = child;
   unanswered = [];
   const linesOfCurrent = (onLine: (line: string) => void) =>

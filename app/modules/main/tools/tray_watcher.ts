@@ -12,15 +12,16 @@ interface TrayEntry {
   bitmap?: unknown;
 }
 
-type Scan =
-  | {
-      success: true;
-      apps: TrayEntry[];
-      count: unknown;
-      visible_count: unknown;
-      overflow_count: unknown;
-    }
-  | { success: false; error: string; apps: [] };
+interface Icons {
+  success: true;
+  apps: TrayEntry[];
+  count: unknown;
+  visible_count: unknown;
+  /** Null where the hidden icons can't be read, as on Windows 11 while they are folded. */
+  overflow_count: unknown;
+}
+
+type Scan = Icons | { success: false; error: string; apps: [] };
 
 const SCAN_MS = 10_000;
 const WATCH_MS = 30_000;
@@ -78,6 +79,12 @@ async function scanTray(): Promise<Scan> {
   }
 }
 
+/** What is true of a program without an icon, unless the icon may be among those that can't be read. */
+const withoutIcon = (sign: 'active' | 'flicker', { overflow_count }: Icons, message = '') =>
+  overflow_count === null
+    ? { [sign]: null, message: '可见的图标里没有它，但它可能在折叠的隐藏图标里，那里要用户展开后才能读到。' }
+    : { [sign]: false, ...(message && { message }) };
+
 const entryOf = (app: string, apps: TrayEntry[]) => apps.find(({ name }) => name.includes(app));
 const namesOf = (apps: TrayEntry[]) => apps.map(({ name }) => name);
 
@@ -85,13 +92,13 @@ const namesOf = (apps: TrayEntry[]) => apps.map(({ name }) => name);
 async function poll<Result>(
   budgetMs: number,
   interval: number,
-  decide: (apps: TrayEntry[], waitedMs: number) => Result | undefined,
+  decide: (scan: Icons, waitedMs: number) => Result | undefined,
 ): Promise<Result | undefined> {
   const start = Date.now();
   while (Date.now() - start < budgetMs) {
     await sleep(interval);
     const scan = await scanTray();
-    const result = scan.success ? decide(scan.apps, Date.now() - start) : undefined;
+    const result = scan.success ? decide(scan, Date.now() - start) : undefined;
     if (result) return result;
   }
   return undefined;
@@ -101,16 +108,18 @@ async function watchApp(app: string | null | undefined, interval: number, single
   if (!app) throw new Error('watch 需要 app 参数');
   const first = await scanTray();
   if (!first.success) return first;
-  const active = entryOf(app, first.apps) !== undefined;
-  if (active || singleShot) return { success: true, app, active, allApps: namesOf(first.apps) };
+  const allApps = namesOf(first.apps);
+  if (entryOf(app, first.apps)) return { success: true, app, active: true, allApps };
+  if (singleShot) return { success: true, app, ...withoutIcon('active', first), allApps };
 
-  const seen = await poll(
-    WATCH_MS,
-    interval,
-    (apps, waitedMs) =>
-      entryOf(app, apps) && { success: true, app, active: true, waitedMs, allApps: namesOf(apps) },
-  );
-  return seen ?? { success: true, app, active: false, waitedMs: WATCH_MS, message: '超时未检测到目标应用' };
+  let last = first;
+  const seen = await poll(WATCH_MS, interval, (scan, waitedMs) => {
+    last = scan;
+    const { apps } = scan;
+    return entryOf(app, apps) && { success: true, app, active: true, waitedMs, allApps: namesOf(apps) };
+  });
+  const missing = withoutIcon('active', last, '超时未检测到目标应用');
+  return seen ?? { success: true, app, ...missing, waitedMs: WATCH_MS };
 }
 
 async function watchBitmapFlicker(app: string | null | undefined, interval: number) {
@@ -118,11 +127,11 @@ async function watchBitmapFlicker(app: string | null | undefined, interval: numb
   const first = await scanTray();
   if (!first.success) return first;
   const entry = entryOf(app, first.apps);
-  if (!entry) return { success: true, app, flicker: false, message: `目标应用 "${app}" 未在托盘中` };
+  if (!entry) return { success: true, app, ...withoutIcon('flicker', first, `目标应用 "${app}" 未在托盘中`) };
 
   let last = entry.bitmap;
   let changes = 0;
-  const flicker = await poll(FLICKER_WATCH_MS, interval, (apps, waitedMs) => {
+  const flicker = await poll(FLICKER_WATCH_MS, interval, ({ apps }, waitedMs) => {
     const bitmap = entryOf(app, apps)?.bitmap ?? last;
     if (bitmap === last) return undefined;
     last = bitmap;

@@ -42,7 +42,7 @@ it('prefers the installed program, then the developed one, then the script', asy
     `-NoProfile -ExecutionPolicy Bypass ${script('rpa_hook.ps1')}\n`,
   );
   expect(await said(host.spawnReplay())).toBe(
-    `-NoProfile -NonInteractive -ExecutionPolicy Bypass ${script('rpa_replay_host.ps1')}\n`,
+    `-NoProfile -NonInteractive -Mta -ExecutionPolicy Bypass ${script('rpa_replay_host.ps1')}\n`,
   );
   expect(host.findHookExe()).toMatch(/native_bin/);
   expect(host.spawnType('text')).toBeNull();

@@ -65,6 +65,15 @@ it('waits for a program', async () => {
   });
 });
 
+it('does not know of icons that the user has folded away', async () => {
+  scan.mockResolvedValue({ apps: [{ name: 'qq' }], overflow_count: null });
+  const [watch, once] = [{ action: 'watch', app: 'QQ' }, { singleShot: true }];
+  const summary = expect.stringContaining('可能在折叠的隐藏图标里');
+  expect(await run(watch)).toMatchObject({ success: true, active: null, waitedMs: 30_000, summary });
+  expect(await run({ ...watch, ...once })).toMatchObject({ active: null, allApps: ['qq'], summary });
+  expect(await run({ action: 'watch_bitmap', app: 'QQ' })).toMatchObject({ flicker: null, summary });
+});
+
 it.each<[string, (Icon[] | string)[], object]>([
   [
     'an icon that goes to and fro',
