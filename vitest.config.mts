@@ -45,7 +45,8 @@ export default defineConfig({
     silent: 'passed-only',
     // On a busy machine a program may take many seconds to start.
     testTimeout: 300_000,
-    hookTimeout: 300_000,
+    // Under wine the files that need the desktop wait for each other before their first test.
+    hookTimeout: isWindows ? 1_800_000 : 300_000,
     expect: { poll: { timeout: 120_000 } },
     server: { deps: { external: [/\/dist\//] } },
   },
