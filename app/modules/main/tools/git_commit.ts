@@ -26,7 +26,7 @@ const schema: ToolSchema = {
       files: {
         type: 'array',
         items: { type: 'string' },
-        description: '（可选）只提交这些文件（相对路径）。不传 = 提交全部改动。',
+        description: '（可选）只提交这些文件（相对路径）。不传 = 提交全部改动，别的会话正在改的除外。',
       },
     },
     required: ['message'],
