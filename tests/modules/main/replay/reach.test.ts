@@ -86,6 +86,15 @@ describe('nothing happens, and the replay ends,', () => {
     });
   };
 
+  it('off all screens, also without a window', async () => {
+    hurry();
+    const far = { absX: 5000, absY: 20, delayBefore: 0, action: 'click' } as const;
+    for (const step of [far, { ...far, method: 'absolute' }]) {
+      expect(await replay(step)).toMatchObject({ success: false, steps: [{ status: 'failed' }] });
+    }
+    expect(reached()).toEqual([]);
+  });
+
   it('when its handle is now that of another program', async () => {
     hurry();
     openWindows(other({ hwnd: 7, title: '银行转账 - 网银' }));
