@@ -58,6 +58,11 @@ function open(): void {
     floatingWindowsRef,
   });
 }
+focusOnSecondStart();
+function startAgain(): void {
+  main.window = window;
+  app.emit('second-instance');
+}
 const run = (script: string) => window.webContents.executeJavaScript(script);
 const loads = (times: number) =>
   vi.waitFor(() => {
@@ -109,9 +114,7 @@ describe('the login', () => {
     open();
     await new Promise<void>(resolve => window.webContents.once('did-finish-load', resolve));
     isUnreachable = false;
-    main.window = window;
-    focusOnSecondStart();
-    app.emit('second-instance');
+    startAgain();
     await loads(2);
     expect(await pageLogin()).toEqual([TOKEN, USER]);
   });
@@ -147,6 +150,17 @@ describe('the login', () => {
     await loads(4);
     expect(JSON.parse(stored().config).auth_token).toBe('mine');
   });
+});
+
+it('loads a page that has crashed when the program is started again, and no other', async () => {
+  open();
+  await loads(1);
+  const reload = vi.spyOn(window.webContents, 'reload');
+  startAgain();
+  expect(reload).not.toHaveBeenCalled();
+  window.webContents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
+  startAgain();
+  await loads(2);
 });
 
 it('opens no window for the page, and writes its console into a file', async () => {
