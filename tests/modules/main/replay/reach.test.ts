@@ -59,6 +59,18 @@ describe('a step reaches its window', () => {
       expect(await replay(entry)).toMatchObject({ success: x !== null });
       expect(done().flatMap(event => ('x' in event ? event.x : []))).toEqual(x === null ? [] : [x]);
     });
+
+    it('where its picture is, if it has more entries now', async () => {
+      const inMenu = (y: number) => ({ x: 310, y, width: 70, height: 24 });
+      const showing = (height: number, y: number) =>
+        menu({ rect: { ...place, height }, controls: [button('另存为', inMenu(y))] });
+      setDesktop({ windows: [showing(200, 260), chat()], foreground: 7 });
+      const { windowTitle, windowHwnd, windowRect } = entry;
+      const step = await record('click', inMenu(260), { windowTitle, windowHwnd, windowRect });
+      setDesktop({ windows: [showing(300, 400), chat()], foreground: 7 });
+      expect(await replay(step)).toMatchObject({ success: true, steps: [{ absX: 345, absY: 412 }] });
+      expect(reached()).toEqual([9]);
+    });
   });
 
   it('and keys for no window in particular go to the one below the program', async () => {
