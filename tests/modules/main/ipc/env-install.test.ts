@@ -110,11 +110,11 @@ it('takes the removal of what isn’t there for done', async () => {
 });
 
 it('says how HyperFrames went', async () => {
-  putPrograms({ npm: 'echo broken >&2; exit 1' });
+  putPrograms({ npm: 'printf "npm warn old\\nnpm error broken\\n" >&2; exit 1' });
   vi.stubEnv('ComSpec', '/bin/sh');
   const installDir = '全局 npm';
   const failed = await run('install-hyperframes', 'frames');
-  expect(failed.reply).toEqual({ success: false, error: 'broken\n', installDir });
+  expect(failed.reply).toEqual({ success: false, error: 'npm error broken', installDir });
   expect(failed.lines.join()).not.toContain('[DONE]');
   putPrograms({ npm: 'echo a warning >&2' });
   const removed = await run('uninstall-hyperframes', 'frames');
