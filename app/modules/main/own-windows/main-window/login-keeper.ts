@@ -68,8 +68,10 @@ async function restoreLogin(window: BrowserWindow, cloudUrl: string, keeper: Log
       finish(keeper);
       return;
     }
-    if (!isOnCloudPage() || !(await injectLogin(page, keeper))) return;
-    finish(keeper);
+    if (!isOnCloudPage()) return;
+    const isInjected = await injectLogin(page, keeper);
+    noteLogin(keeper);
+    if (!isInjected) return;
     console.log('[Main] 登录态已注入，刷新聊天页');
     page.once('did-finish-load', () => {
       if (isLive(window) && !window.isFocused()) window.focus();
@@ -82,6 +84,11 @@ async function restoreLogin(window: BrowserWindow, cloudUrl: string, keeper: Log
 
 function finish(keeper: LoginKeeper): void {
   Object.assign(keeper, { savedToken: '', savedUser: '{}', loginInjected: true });
+}
+
+function noteLogin(keeper: LoginKeeper): void {
+  finish(keeper);
+  keeper.hadLogin = true;
 }
 
 /** Asks from within the page, so that the request has the page's origin. */
@@ -149,8 +156,7 @@ async function followLogin(page: WebContents, cloudUrl: string, keeper: LoginKee
       if (keeper.hadLogin) forgetLogin(keeper);
       return;
     }
-    keeper.hadLogin = true;
-    finish(keeper);
+    noteLogin(keeper);
     if (!isChat) return;
     saveLogin({ auth_token: token, user: user || '{}' });
     console.log('[Main] 登录态已持久化');
