@@ -53,7 +53,10 @@ interface Observation {
 
 let observation: Observation | null = null;
 
-/** What an observation of this window, or of all whose title contains the text, looks at. */
+/**
+ * What an observation of this window, or of all whose title contains the text, looks at. To be asked before it begins:
+ * a window that moves meanwhile isn't where its elements were.
+ */
 export function observedBy({ hwnd, windowTitle }: { hwnd?: unknown; windowTitle?: unknown }): Observed {
   const [handle, title] = [textOf(hwnd).trim(), textOf(windowTitle).trim()];
   if (!handle && !title) return NOTHING;
@@ -157,9 +160,7 @@ export function get(id: unknown): Lookup {
       hint: `编号 ${item.id}「${item.name.slice(0, NAME_LENGTH)}」没有有效坐标，点不了。换一个有坐标的编号，或用 rpa_uia 的 includeFull 重新枚举拿完整矩形。`,
     };
   }
-  // What lies outside of them was seen on the screen, whoever it belongs to.
-  const windows = seenIn.windows.filter(({ rect }) => isInSight(item.cx, item.cy, [rect]));
-  const moved = windows.find(hasMoved);
+  const moved = seenIn.windows.find(hasMoved);
   if (moved) {
     return {
       ok: false,
@@ -168,6 +169,8 @@ export function get(id: unknown): Lookup {
       hint: `「${moved.title}」在观察之后移动过、改过大小或已经关闭，原来的位置上现在可能是别的东西，所以什么都没有点。请重新调用 rpa_uia 拿新编号。`,
     };
   }
+  // What lies outside of them was seen on the screen, whoever it belongs to.
+  const windows = seenIn.windows.filter(({ rect }) => isInSight(item.cx, item.cy, [rect]));
   return { ok: true, item, ageMs, seenIn: { ...seenIn, windows } };
 }
 

@@ -12,7 +12,7 @@ import {
 import { overlapOf, type Rectangle } from './rectangle';
 import { displayPlaces, mapForPhysPoint } from './screen-map';
 import type { Point } from './system-calls';
-import { type ModelWindow, toModelWindow } from './window-target';
+import { type ModelWindow, toModelWindow, topLevelWindow, type WindowRecord } from './window-target';
 
 /** Menus and lists have no title, or that of their program. */
 const MENU = /menu|popup/i;
@@ -94,7 +94,10 @@ export async function checkPoint(window: ModelWindow | null, x: number, y: numbe
   const seen = await windowUnder(x, y);
   if (seen && isPartOf(window, seen)) return refuseBlocked(seen);
   const place = pointName(x, y);
-  if (!seen || !isInside(window.rect, x, y)) throw failure(`${place} ${elsewhere(window)}`);
+  const now = topLevelWindow(window.hwnd);
+  if (!seen || !now || !isInside(now.rect, x, y)) {
+    throw failure(`${place} 处没有「${window.title}」，所以什么都没有做。${whereabouts(now)}，再重试。`);
+  }
   throw await outOfReach(window, `${place} 处是${nameOf(seen)}，不是「${window.title}」`, seen);
 }
 
@@ -126,8 +129,13 @@ const pointName = (x: number, y: number) => `(${Math.round(x)},${Math.round(y)})
 const isInside = (rect: Rectangle, x: number, y: number) =>
   overlapOf(rect, { x, y, width: 1, height: 1 }) !== undefined;
 
-const elsewhere = ({ title, rect: { x, y, width, height } }: ModelWindow) =>
-  `处没有「${title}」，所以什么都没有做。它现在位于 (${x},${y})，大小 ${width}×${height}：重新取坐标，再重试。`;
+/** It may have gone since it was measured. */
+function whereabouts(window?: WindowRecord): string {
+  if (!window) return '它已经关闭：用 window_mgmt({action:"list"}) 找到新的窗口';
+  const { hwnd, isMinimized, rect } = window;
+  if (isMinimized) return `它已最小化：先用 window_mgmt({action:"focus", hwnd:"${hwnd}"}) 还原它`;
+  return `它现在位于 (${rect.x},${rect.y})，大小 ${rect.width}×${rect.height}：重新取坐标`;
+}
 
 function refuseBlocked({ hwnd, title, blocker }: SeenWindow): void {
   if (blocker === '0') return;

@@ -8,7 +8,7 @@ import { isRecord } from '../../../common/is-record';
 import type { ParametersOf } from '../../../common/tool-types';
 import { describeControls } from '../gui/described-controls';
 import { lookAt, pngOf, regionOf, rgbOf } from '../gui/display-picture';
-import { observedBy, store } from '../gui/element-cache';
+import { type Observed, observedBy, store } from '../gui/element-cache';
 import { buildHint, type FusedElement, fuse } from '../gui/gui-fuse';
 import { observationStages } from '../gui/observation-stages';
 import { measureElementsAside } from '../gui/pixel-work';
@@ -55,6 +55,8 @@ const parameters = {
 /** Those that are not declared are for callers within the program. */
 type Params = ParametersOf<typeof parameters> & { hwnd?: unknown; axis?: unknown };
 
+type Request = Params & { seenIn: Observed };
+
 /** The picture of a region of the screen. */
 interface View {
   picture: NativeImage;
@@ -73,16 +75,17 @@ export default defineTool({
   parameters,
   async run(params: Params) {
     const stages = observationStages();
+    const request = { ...params, seenIn: observedBy(params) };
     const listed = params.hwnd || params.windowTitle ? await listControls(params, stages) : [];
     const wanted = regionOf(params.bounds);
     const controls = wanted ? listed.filter(isIn(wanted)) : listed;
     const view = await stages.run('screenshot', () => lookAt(wanted));
-    if (!view) return withoutPicture(controls, params, stages);
+    if (!view) return withoutPicture(controls, request, stages);
     const boxes = params.skipMeasure ? [] : await measureBoxes(view.picture, params.axis, stages);
     const text = params.skipOcr ? {} : await readWords(view.picture, stages);
     const sources = { uia: controls, measure: boxes, ...text, map: mapOf(view), displays: displayPlaces() };
     const fused = (await stages.run('fuse', () => fuse(sources))) ?? fuse({});
-    return describe(fused, view, params, stages);
+    return describe(fused, view, request, stages);
   },
 });
 
@@ -128,7 +131,7 @@ function mapOf({ picture, region }: View) {
 }
 
 /** The system's own list stands alone when there is no picture. */
-function withoutPicture(controls: unknown[], params: Params, stages: Stages) {
+function withoutPicture(controls: unknown[], { windowTitle, seenIn }: Request, stages: Stages) {
   const rest = { partial_errors: stages.problems, timings_ms: stages.timings() };
   if (controls.length === 0) {
     return {
@@ -157,7 +160,7 @@ function withoutPicture(controls: unknown[], params: Params, stages: Stages) {
     count,
     stats: { uia: controls.length, measure: 0, ocr: 0, fused: count },
     confidence: 'medium',
-    clickable: store(elements.map(named), params.windowTitle, observedBy(params)),
+    clickable: store(elements.map(named), windowTitle, seenIn),
     hint: `【仅 UIA】截图失败，只有 UIA 那一路可用。共 ${count} 个标准控件（自绘界面的内容探不到）。点第 N 个用 workspace_click({element_id: N})。`,
     ...rest,
   };
@@ -179,8 +182,13 @@ function numbered(element: FusedElement) {
   };
 }
 
-function describe(fused: ReturnType<typeof fuse>, { picture, region }: View, params: Params, stages: Stages) {
-  const { maxElements, windowTitle, hwnd } = params;
+function describe(
+  fused: ReturnType<typeof fuse>,
+  { picture, region }: View,
+  request: Request,
+  stages: Stages,
+) {
+  const { maxElements, windowTitle, hwnd, seenIn } = request;
   const most = maxElements && maxElements > 0 ? Math.floor(maxElements) : DEFAULT_ELEMENTS;
   const shown = fused.elements.slice(0, most);
   const elements = shown.map(numbered);
@@ -197,7 +205,7 @@ function describe(fused: ReturnType<typeof fuse>, { picture, region }: View, par
     stats,
     confidence,
     degraded,
-    clickable: store(elements.map(named), windowTitle, observedBy(params)),
+    clickable: store(elements.map(named), windowTitle, seenIn),
     hint: hint + (window ? placeHint(toModelWindow(window)) : ''),
     image_size: picture.getSize(),
     region,

@@ -44,12 +44,13 @@ export default defineTool({
     },
   },
   async run(params, ctx) {
+    const seenIn = observedBy(params);
     const { controls, isResident, ...rest } = await describeControls(params, ctx?.registerChild);
     if (!controls) return { controls: [], count: 0, totalCount: 0, window: null, ...rest };
 
     const window = toModelWindow(resolveTargetWindow(params).window);
     // The model never learns numbers that come after a cancel.
-    const clickable = ctx?.isCancelled?.() ? 0 : store(controls, params.windowTitle, observedBy(params));
+    const clickable = ctx?.isCancelled?.() ? 0 : store(controls, params.windowTitle, seenIn);
     return {
       controls,
       count: controls.length,

@@ -3,7 +3,7 @@ import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { clear, get, store } from '../../../../app/modules/main/gui/element-cache';
 import * as sentinel from '../../../../app/modules/main/gui/uia-watch';
 import uiaTool from '../../../../app/modules/main/tools/rpa_uia';
-import { type Control, setDesktop } from '../../../../standin/desktop/state';
+import { type Control, changeDesktop, setDesktop } from '../../../../standin/desktop/state';
 import { putPrograms } from '../../../programs';
 
 const QUOTED = `it's ‘a’ "b" $(c) | 记事本`;
@@ -78,6 +78,15 @@ it('asks the lister for what the sentinel can not be asked, with any title', asy
     click_hint: expect.stringMatching(/\(\{element_id: N\}\)。$/),
   });
   expect(listing['controls']).not.toEqual([expect.objectContaining({ rect: expect.anything() })]);
+});
+
+it('gives no good numbers for a window that moves while it is being listed', async () => {
+  vi.spyOn(sentinel, 'list').mockImplementationOnce(async () => {
+    changeDesktop(({ windows }) => void Object.assign(windows[0]!.rect, { x: 90 }));
+    return { controls: [{ name: 'OK', cx: 550, cy: 30 }] };
+  });
+  await uiaTool.run({ windowTitle: 'Plain' });
+  expect(get(1)).toMatchObject({ ok: false, error: 'WINDOW_MOVED' });
 });
 
 it('keeps the numbers that the model has when its caller no longer waits', async () => {

@@ -17,7 +17,7 @@ import {
   readDesktop,
   setDesktop,
 } from '../../../../standin/desktop/state';
-import { bringUp, close, findByHandle } from '../../../../standin/desktop/windows';
+import { bringUp, close, findByHandle, minimize } from '../../../../standin/desktop/windows';
 import { answerScripts } from '../../../quick-scripts';
 import { passShortWaits } from '../../../quick-waits';
 
@@ -273,6 +273,17 @@ it.each([
     error: { message: expect.stringMatching(/不在任何屏幕上.*现有屏幕：\(0,0\) 800×600/) },
   });
   expect(readDesktop().events).toEqual([]);
+});
+
+it.each<[string, (desktop: Desktop, window: DesktopWindow) => void, RegExp]>([
+  ['is closed', close, /它已经关闭/],
+  ['is minimised', minimize, /它已最小化：先用 window_mgmt\({action:"focus", hwnd:"2"}\)/],
+])('a window that %s right before the click is told as such', async (_name, change, reason) => {
+  whenPressed('move', desktop => change(desktop, findByHandle(desktop, 2)!));
+  expect(await clickTool.run({ hwnd: '2', x: 600, y: 300 })).toMatchObject({
+    success: false,
+    error: { message: expect.stringMatching(reason) },
+  });
 });
 
 describe.each([
