@@ -21,6 +21,8 @@ const WAYS_IN_ONE = 5000;
 
 /** Folders are opened down to this level below the first. */
 const MAX_DEPTH = 4;
+/** Named, but not opened: no product lies in them, and thousands of their files would hide the products. */
+const UNOPENED = ['.git', 'node_modules', '.venv', 'venv', '__pycache__'];
 const NAMES_SHOWN = 20;
 
 /** Older versions put what they made into these. */
@@ -67,7 +69,8 @@ export function _collect(root: string, way: string, depth = 0): SandboxFile[] {
       const size = attempt(() => statSync(join(root, rel)).size, 0);
       return { rel, size, isDir: false };
     }
-    return [{ rel: `${rel}/`, size: 0, isDir: true }, ..._collect(root, `${rel}/`, depth + 1)];
+    const inside = UNOPENED.includes(entry.name) ? [] : _collect(root, `${rel}/`, depth + 1);
+    return [{ rel: `${rel}/`, size: 0, isDir: true }, ...inside];
   });
 }
 

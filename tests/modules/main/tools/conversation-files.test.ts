@@ -30,6 +30,7 @@ describe('sandbox_ls', () => {
     put('聊天产物/1/2/3/4.txt', 1536);
     put('聊天产物/1/2/3/4/5.txt');
     put('聊天产物/1/2/3/4/5/6.txt');
+    put('.git/config');
     const result = await run('sandbox_ls', {});
     expect(result).toMatchObject({ success: true, outcome: 'ok', sandboxDir: folder, empty: false });
     expect(result['files']).toEqual([
@@ -40,6 +41,7 @@ describe('sandbox_ls', () => {
     expect(result['text']).toBe(
       [
         `沙盒工作目录: ${folder}`,
+        ' 📁 .git/',
         ' 📁 聊天产物/',
         '  📁 聊天产物/1/',
         '   📁 聊天产物/1/2/',
