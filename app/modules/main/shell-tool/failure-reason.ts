@@ -8,7 +8,10 @@ const NOISE: readonly RegExp[] = [
   /^\s+at \S/,
   /^(?:Require stack:$|\(Use `node --trace)/,
   // git
-  /^(?:hint: |Use '--' to separate paths from revisions|'git <command> )/,
+  /^(?:hint: |error: failed to push some refs |Use '--' to separate paths from revisions|'git <command> )/,
+  // What git did before it failed, while the reason stands in its other output
+  /^(?:Switched to |Already on '|Previous HEAD position was |HEAD is now at |From \S+$)/,
+  /^ [ *+-] (?:\[new \w+\]|branch|tag|\w+\.{2,3}\w+) +\S+ +-> \S/,
   // The commit gate, which has let the commit pass
   /^\[闸门\] 通过/,
   // Also behind a failure that is none of npm's.

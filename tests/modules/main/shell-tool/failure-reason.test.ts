@@ -57,6 +57,13 @@ Please make sure you have the correct access rights
 and the repository exists.
 `;
 
+const REJECTED = `To ../shop.git
+ ! [rejected]        main -> main (fetch first)
+error: failed to push some refs to '../shop.git'
+hint: Updates were rejected because the remote contains work that you do not
+hint: have locally.
+`;
+
 const TEST_RUN = `not ok 1 - total
 # tests 1
 # pass 0
@@ -122,6 +129,7 @@ it.each([
   ['a script of an npm workspace', NPM_WORKSPACE, 'Error: Command failed: node --check a.js', ''],
   ['git', NO_UPSTREAM, 'fatal: The current branch x has no upstream branch.', ''],
   ['what follows on git', `${NO_UPSTREAM}error: no such task\n`, 'error: no such task', ''],
+  ['a push that git refuses', REJECTED, '! [rejected]        main -> main (fetch first)', ''],
   ['a remote of git', NO_REMOTE, 'git@example.com: Permission denied (publickey).', ''],
   [
     'PowerShell 7',
@@ -164,4 +172,19 @@ it.each([
   const diagnosis = _diagExecError('command', '', output, 1);
   if (cause) expect(diagnosis).toMatch(`【失败诊断】${cause}`);
   else expect(diagnosis).toBe('');
+});
+
+const PULL = `From /srv/shop
+ * [new branch]      prices     -> origin/prices
+ * branch            main       -> FETCH_HEAD
+   0282bf1..36ddb73  main       -> origin/main
+ + a77d0c4...1f2e3d4 draft      -> origin/draft  (forced update)
+`;
+
+it.each([
+  ['a pull', PULL],
+  ['a switch', "Switched to a new branch '试验'\n[闸门] 通过（0/0）\n"],
+])('takes nothing that went well for the reason: %s', (_name, output) => {
+  expect(_lastMeaningfulLine(output)).toBe('');
+  expect(_lastMeaningfulLine(`${output}fatal: bad object\n`)).toBe('fatal: bad object');
 });
