@@ -74,9 +74,15 @@ it('shows what is missing, cancels an install, and has it after another try', as
   await ocr.getByText('安装', { exact: true }).waitFor();
   expect(running()).toEqual([]);
 
-  writeFileSync(join(program.home, 'offline'), '');
+  // Nobody tells a page how an install ends that was begun before it was loaded.
   await ocr.getByText('安装', { exact: true }).click();
+  await vi.waitFor(() => expect(running()).not.toEqual([]));
+  await page.reload();
+  await open();
+  writeFileSync(join(program.home, 'offline'), '');
+  await ocr.getByText('重新安装').click();
   await panel.getByText('RapidOCR：连不上网络').waitFor();
+  expect(running()).toEqual([]);
 
   rmSync(join(program.home, 'offline'));
   writeFileSync(join(program.home, 'online'), '');

@@ -53,6 +53,17 @@ it.each([
   }
 });
 
+it('tells of each action by itself, and of an engine that is not there', async () => {
+  const panel = page.locator('dialog.feature');
+  await page.getByRole('button', { name: '更多功能' }).click();
+  await page.locator('.feature-menu').getByText('模型与下载').click();
+  await panel.getByText('启动 Ollama', { exact: true }).click();
+  await panel.getByText('启动 ComfyUI', { exact: true }).click();
+  await panel.locator('.failure', { hasText: '启动 Ollama：没有响应' }).waitFor();
+  await panel.locator('.failure', { hasText: '启动 ComfyUI：' }).waitFor();
+  await page.keyboard.press('Escape');
+});
+
 it('keeps an agent until it is deleted, and opens the recorder in its own window', async () => {
   const panel = page.locator('dialog.feature');
   const open = async (name: string) => {

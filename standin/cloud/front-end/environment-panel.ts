@@ -96,14 +96,9 @@ function createPanel(): () => void {
 
   function cardOf(id: Component, { ok, detail }: { ok: boolean; detail: string }): HTMLElement {
     const { name, install, uninstall, runsToEnd } = CARDS[id];
+    const finding = create('span', { className: 'faint', title: detail });
     const buttons = create('span', { className: 'buttons' });
-    const card = create(
-      'div',
-      { className: 'row' },
-      create('strong', {}, name),
-      create('span', { className: 'faint', title: detail }, detail),
-      buttons,
-    );
+    const card = create('div', { className: 'row' }, create('strong', {}, name), finding, buttons);
     card.dataset['ok'] = String(ok);
 
     async function change(work: Change): Promise<void> {
@@ -123,11 +118,21 @@ function createPanel(): () => void {
       setCancellable(id, false);
       offer();
     }
+    /** What still runs of the last try would be in the way. */
+    const installAnew = (work: Change) =>
+      change(async card => {
+        await desktop.cancelInstall(card);
+        return work(card);
+      });
     function offer(): void {
-      const isChanging = changing.has(id) || cancellable.has(id);
+      const isChanging = changing.has(id);
+      // Begun before the page was loaded anew: nobody says whether it has failed meanwhile.
+      const isUnsure = cancellable.has(id) && !isChanging;
+      finding.textContent = isUnsure ? '页面刷新前开始安装，可能已经中断' : detail;
       buttons.replaceChildren(
         ...(cancellable.has(id) ? [button('取消', cancel)] : []),
-        ...(install && !ok && !isChanging ? [button('安装', () => change(install))] : []),
+        ...(install && isUnsure ? [button('重新安装', () => installAnew(install))] : []),
+        ...(install && !ok && !isChanging && !isUnsure ? [button('安装', () => change(install))] : []),
         ...(uninstall && ok && !isChanging ? [button('卸载', () => change(uninstall))] : []),
       );
     }

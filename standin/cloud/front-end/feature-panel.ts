@@ -1,4 +1,4 @@
-// Shows one of the program's features: a list of entries, each with its buttons, and how the last press of one ended.
+// Shows one of the program's features: a list of entries, each with its buttons, and how the last presses ended.
 import { isRecord } from '../../../app/common/is-record';
 import { VQDialog } from './dialogs';
 import { create, iconButton } from './dom';
@@ -23,17 +23,26 @@ export interface Feature {
   empty: string;
   list(): Promise<Entry[]>;
   actions: Action[];
-  /** Tells what the program reports meanwhile; answers the function that ends it. */
-  follow?(tell: (text: string) => void): () => void;
+  /** Tells what the program reports meanwhile, and of what; answers the function that ends it. */
+  follow?(tell: (subject: string, text: string) => void): () => void;
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 export function openFeature({ name, empty, list, actions, follow }: Feature): void {
   const entries = create('div', { className: 'components' }, '正在读取…');
-  const outcome = create('p', { className: 'faint', role: 'status' });
-  const tell = (text: string, className = 'faint') =>
-    Object.assign(outcome, { textContent: text, className });
+  const outcomes = create('div', { className: 'outcomes', role: 'status' });
+  const addLine = (text: string) => {
+    const line = create('p', { className: 'faint' }, text);
+    outcomes.append(line);
+    return line;
+  };
+  const reported = new Map<string, HTMLElement>();
+  const report = (subject: string, text: string) => {
+    const line = reported.get(subject) ?? addLine('');
+    reported.set(subject, line);
+    line.textContent = text;
+  };
 
   async function show(): Promise<void> {
     try {
@@ -46,13 +55,20 @@ export function openFeature({ name, empty, list, actions, follow }: Feature): vo
 
   async function press({ text, question, act }: Action): Promise<void> {
     if (question && !(await VQDialog.confirm(question, { title: `${text}？`, okText: text }))) return;
-    tell('…');
+    for (const ended of outcomes.querySelectorAll('.ended')) ended.remove();
+    const name = text.replace('…', '');
+    // Of its own: others may be under way.
+    const line = addLine(`${name}…`);
+    const end = (outcome: string, className = 'faint') => {
+      line.textContent = outcome && `${name}：${outcome}`;
+      line.className = `${className} ended`;
+    };
     try {
       const reply = await act();
-      if (isRecord(reply) && reply['error']) tell(String(reply['error']), 'failure');
-      else tell(reply ? `${text.replace('…', '')}：完成` : '');
+      if (isRecord(reply) && reply['error']) end(String(reply['error']), 'failure');
+      else end(reply ? '完成' : '');
     } catch (error) {
-      tell(messageOf(error), 'failure');
+      end(messageOf(error), 'failure');
     }
     await show();
   }
@@ -75,13 +91,13 @@ export function openFeature({ name, empty, list, actions, follow }: Feature): vo
       'header',
       { className: 'row' },
       create('h3', {}, name),
-      outcome,
+      outcomes,
       iconButton('close', `关闭${name}`, () => box.close()),
     ),
     entries,
     create('footer', {}, ...actions.map(buttonOf)),
   );
-  const end = follow?.(tell);
+  const end = follow?.(report);
   box.onclose = () => {
     end?.();
     box.remove();

@@ -167,11 +167,11 @@ export const FEATURES: Feature[] = [
     actions: [
       { text: '下载…', act: asking('下载模型', ['名称或下载地址'], source => desktop.ollamaPull(source)) },
       { text: '导入文件…', act: importModel },
-      { text: '启动 Ollama', act: () => desktop.startOllamaServe() },
-      { text: '启动 ComfyUI', act: () => desktop.startComfyUIServe() },
+      { text: '启动 Ollama', act: () => running(desktop.startOllamaServe()) },
+      { text: '启动 ComfyUI', act: () => running(desktop.startComfyUIServe()) },
     ],
     follow: tell =>
-      desktop.onModelProgress(({ model, percent }) => tell(`${model}：${Math.max(0, percent)}%`)),
+      desktop.onModelProgress(({ model, percent }) => tell(model, `${model}：${Math.max(0, percent)}%`)),
   },
   {
     name: '声音',
@@ -231,9 +231,15 @@ export const FEATURES: Feature[] = [
       { text: '下载', act: () => checked(desktop.downloadUpdate()) },
       { text: '安装并重启', act: () => checked(desktop.quitAndInstall()) },
     ],
-    follow: tell => desktop.onUpdateMessage(({ type }) => tell(UPDATE_TEXTS[type] ?? type)),
+    follow: tell => desktop.onUpdateMessage(({ type }) => tell('update', UPDATE_TEXTS[type] ?? type)),
   },
 ];
+
+/** A program that is missing or broken is started all the same, and never answers. */
+async function running(reply: Promise<{ apiRunning?: boolean; error?: string | null }>): Promise<object> {
+  const { apiRunning, error } = await reply;
+  return apiRunning ? {} : { error: error || '没有响应。还没有安装的话，先在「环境」里安装' };
+}
 
 /** A program under development has no installer that could be replaced. */
 async function checked(reply: Promise<object>): Promise<object> {
