@@ -10,6 +10,7 @@ interface Message {
 interface Group {
   id: string;
   name: string;
+  about: string;
   teacherMembers: { name: string; subject: string }[];
   messages: Message[];
 }
@@ -20,6 +21,7 @@ const groups = new Map<string, Group>([
     {
       id: 'desktop',
       name: '桌面研究小组',
+      about: '聊聊怎么让桌面替你干活',
       teacherMembers: [
         { name: '林老师', subject: '文件整理' },
         { name: '小程', subject: '编程' },

@@ -65,6 +65,8 @@ test('a mention is completed from the members that fit', async () => {
   const names = () => page.locator('.mention-list button:visible').allTextContents();
   await page.fill('#input', '你好 @');
   expect(await names()).toEqual(['🤖 林老师 文件整理', '🤖 小程 编程', '🤖 阿影 视频剪辑']);
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  expect(await page.inputValue('#input')).toBe('你好 @小程 ');
   await page.fill('#input', '你好@林老师@编');
   await page.click('.mention-list button');
   expect(await page.inputValue('#input')).toBe('你好@林老师@小程 ');

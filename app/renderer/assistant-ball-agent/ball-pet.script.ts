@@ -25,7 +25,18 @@ function openBallSettings(): void {
   loadPetConfig();
 }
 
+/** Whoever came by the keyboard goes on writing. */
+function leaveDrawers(): void {
+  if (__ab.sessionsDrawer.hidden && __ab.settingsDrawer.hidden && $('abModelMenu').hidden) return;
+  closeDrawers();
+  closeBallModelMenu();
+  __ab.inputEl.focus();
+}
+
 function bindSettings(): void {
+  document.addEventListener('keydown', event => {
+    if (event.key === 'Escape' && !event.isComposing) leaveDrawers();
+  });
   __ab.settingsBtn.addEventListener('click', openBallSettings);
   vqr()?.onOpenSettings?.(() => {
     ballUI.openPanel();

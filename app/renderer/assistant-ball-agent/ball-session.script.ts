@@ -137,7 +137,12 @@ async function loadSessionList(): Promise<void> {
     $('abSessionsList').replaceChildren(
       ...(items.length > 0 ? items : [abCreate('div', { className: 'ab-empty' }, '暂无历史对话')]),
     );
-  } catch {}
+  } catch {
+    // A list that was shown before stays.
+    if (shownBallList !== undefined) return;
+    const text = '历史对话没有取到，请检查网络后重试';
+    $('abSessionsList').replaceChildren(abCreate('div', { className: 'ab-empty' }, text));
+  }
 }
 
 async function deleteSession(id: string): Promise<void> {

@@ -92,6 +92,17 @@ function showMentions(): void {
   list.style.display = members.length ? '' : 'none';
 }
 
+/** The arrows go round through the names and the text below them. */
+function moveInMentions(event: KeyboardEvent): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const entries = mentionList?.checkVisibility() ? [...mentionList.querySelectorAll('button')] : [];
+  if (!step || entries.length === 0) return;
+  event.preventDefault();
+  const stops: HTMLElement[] = [...entries, input];
+  const at = stops.indexOf(document.activeElement as HTMLElement);
+  stops.at((at + step) % stops.length)!.focus();
+}
+
 async function loadUser(): Promise<void> {
   try {
     ({ user } = await api('/auth/me'));
@@ -121,6 +132,7 @@ async function start(): Promise<void> {
 
 input.addEventListener('input', growInput);
 input.addEventListener('input', showMentions);
+input.parentElement!.addEventListener('keydown', moveInMentions);
 input.addEventListener('keydown', event => {
   // Enter also ends the choice of a character in an input method.
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;

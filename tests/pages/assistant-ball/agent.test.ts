@@ -138,6 +138,12 @@ test('sessions are listed, opened and, with two clicks, deleted', async () => {
     return evaluate<string>('__ab.currentSessionId');
   };
   await ball.openPanel();
+  cloud.refusals.set('/api/desktop/ball-sessions', 500);
+  await page.click('#abSessionsBtn');
+  await page.getByText('历史对话没有取到').waitFor();
+  cloud.refusals.clear();
+  await page.keyboard.press('Escape');
+  expect(await evaluate('abSessions.hidden')).toBe(true);
   const older = await ask('第一个问题');
   await ask('很长的问题'.repeat(10));
   await page.click('#abSessionsBtn');

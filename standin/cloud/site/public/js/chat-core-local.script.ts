@@ -23,14 +23,18 @@ function sendLocalModelMessage(
   said.push({ role: 'user', content: text, ...(images && { images }) });
   const body = { model: modelId.replace('local:', ''), messages: said };
   const write = beginAnswer(id);
-  return streamAnswer('http://127.0.0.1:11434/api/chat', { body }, async response => {
-    let answer = '';
-    for await (const { message, error } of readEvents<LocalPiece>(response)) {
-      if (error) throw new Error(error);
-      if (!message) continue;
-      answer += message.content;
-      write(message.content);
-    }
-    said.push({ role: 'assistant', content: answer });
-  });
+  return streamAnswer(
+    'http://127.0.0.1:11434/api/chat',
+    { body, silence: '这台电脑上的 Ollama 没有响应' },
+    async response => {
+      let answer = '';
+      for await (const { message, error } of readEvents<LocalPiece>(response)) {
+        if (error) throw new Error(error);
+        if (!message) continue;
+        answer += message.content;
+        write(message.content);
+      }
+      said.push({ role: 'assistant', content: answer });
+    },
+  );
 }

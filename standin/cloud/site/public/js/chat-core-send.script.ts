@@ -12,10 +12,10 @@ function stopStreaming(): void {
   resetSendButton();
 }
 
-/** Asks for an answer and has it shown. A page shows one at a time. */
+/** Asks for an answer and has it shown, or says `silence` when nobody answers. A page shows one at a time. */
 async function streamAnswer(
   address: string,
-  request: { headers?: HeadersInit; body: object },
+  { silence, ...request }: { headers?: HeadersInit; body: object; silence: string },
   show: (response: Response) => Promise<void>,
 ): Promise<void> {
   if (stream) stopStreaming();
@@ -24,7 +24,8 @@ async function streamAnswer(
   const id = currentConversation!.targetId;
   try {
     const body = JSON.stringify(request.body);
-    const response = await fetch(address, { ...request, method: 'POST', body, signal: own.signal });
+    const answering = fetch(address, { ...request, method: 'POST', body, signal: own.signal });
+    const response = await answering.catch(sayInstead(silence));
     if (!response.ok) throw new Error(`状态 ${response.status}`);
     await show(response);
     if (stream === own) resetSendButton();
@@ -49,7 +50,7 @@ function sendTaskMessage(
   const headers = { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` };
   const workdir = workFolder();
   const body = { session_id: id, server_session: _taskSessionId, text, attachments, model, workdir };
-  return streamAnswer(`${API}/api/desktop/task-chat`, { headers, body }, response =>
+  return streamAnswer(`${API}/api/desktop/task-chat`, { headers, body, silence: CLOUD_IS_AWAY }, response =>
     showAnswer(response, id),
   );
 }

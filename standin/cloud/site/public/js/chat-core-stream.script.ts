@@ -4,14 +4,15 @@ type AnswerEvent =
   { type: 'session'; id: string } | { type: 'text'; text: string } | ({ type: 'execute' } & ToolRun);
 
 function _onStreamReaderError(error: unknown, _streamKey: string): void {
-  addAssistantMessage(`连接中断：${(error as Error).message}`);
+  addAssistantMessage(`没有完成：${(error as Error).message}`);
   resetSendButton();
 }
 
 async function* readEvents<Event>(response: Response): AsyncGenerator<Event> {
   const reader = response.body!.pipeThrough(new TextDecoderStream()).getReader();
   let rest = '';
-  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+  const read = () => reader.read().catch(sayInstead('回答只传来了一部分'));
+  for (let piece = await read(); !piece.done; piece = await read()) {
     const lines = (rest + piece.value).split('\n');
     rest = lines.pop()!;
     for (const line of lines) yield JSON.parse(line);

@@ -10,7 +10,7 @@ interface StoredMessage {
 async function fetchTaskHistory(id: string): Promise<StoredMessage[]> {
   const response = await fetch(`${API}/api/desktop/ball-sessions/${encodeURIComponent(id)}`, {
     headers: { Authorization: `Bearer ${token}` },
-  });
+  }).catch(sayInstead(CLOUD_IS_AWAY));
   if (!response.ok) throw new Error(`状态 ${response.status}`);
   const { messages = [] } = (await response.json()) as { messages?: StoredMessage[] };
   return messages;

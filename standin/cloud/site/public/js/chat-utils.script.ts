@@ -9,6 +9,13 @@ const escapeText = (text: string) => {
   return element.innerHTML.replaceAll('"', '&quot;');
 };
 
+/** In place of what the browser says in English when nobody answers. */
+const sayInstead = (text: string) => (): never => {
+  throw new Error(text);
+};
+
+const CLOUD_IS_AWAY = '连不上云端，请检查网络后重试';
+
 let markdown: import('marked').Marked<string, string> | undefined;
 
 /** The library may load after this script. */
