@@ -52,6 +52,8 @@ it('asks before a file outside the workspace is written, and goes on with the an
   await page.getByText('允许这一次').click();
   await lastRun('done').getByText('已允许').waitFor();
   expect(readFileSync(outside, 'utf8')).toBe('你好');
+  await page.reload();
+  await lastRun('done').getByText('已允许').waitFor();
 });
 
 it('shows the pictures that a tool takes', async () => {
@@ -209,6 +211,39 @@ it('ends the commands of a conversation that is closed, also in a window of its 
   await page.reload();
   await page.locator('.composer').waitFor();
   expect(await conversations.count()).toBe(count);
+});
+
+it('marks every run of a long conversation inside the window, and leaves its reader alone when one ends', async () => {
+  await page.locator('.new-task').click();
+  await runStep('pwsh', { command: 'echo 开头' });
+  await lastRun('done').getByText('云端收到的回传').waitFor();
+  await page.evaluate(`(async () => {
+    const { data } = await vqrDesktop.sessionList();
+    const { id } = data.find(({ meta }) => meta.name === document.querySelector('.conversation-name').textContent);
+    const run = { type: 'pwsh', params: {}, startedAt: 0, programStart: '', output: '', ms: 0, result: { success: true } };
+    await vqrDesktop.sessionAppend(id, Array.from({ length: 199 }, (_, index) => ({ ...run, id: 'old_' + index })));
+  })()`);
+  await page.reload();
+  const marks = page.locator('.agent-timeline button');
+  await expect.poll(() => marks.count()).toBe(200);
+  const places = [await marks.first().boundingBox(), await marks.last().boundingBox()];
+  const titleBar = await page.locator('.app-header').boundingBox();
+  expect(places[0]!.y).toBeGreaterThan(titleBar!.height);
+  expect(places[1]!.y).toBeLessThan(await page.evaluate('innerHeight'));
+
+  const top = (to?: number) =>
+    page.evaluate(scrollTo => {
+      const messages = document.querySelector('.messages')!;
+      if (scrollTo !== undefined) messages.scrollTop = scrollTo;
+      return messages.scrollTop;
+    }, to);
+  await runStep('pwsh', { command: 'sleep 2; echo 读完' });
+  await lastRun('running').waitFor();
+  expect(await top()).toBeGreaterThan(0);
+  await top(0);
+  await page.locator('.run', { hasText: 'sleep 2' }).getByText('云端收到的回传').waitFor();
+  expect(await top()).toBe(0);
+  await close(page);
 });
 
 it('has all conversations again after a restart, and says what was cut off', async () => {

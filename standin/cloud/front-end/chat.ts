@@ -23,7 +23,7 @@ import { FEATURES } from './features';
 import { run, watchProgress } from './runs';
 import type { Params } from './step-form';
 import { createTitleBar } from './title-bar';
-import { EXAMPLE_EVENT, type Example } from './welcome';
+import { PROPOSAL_EVENT, type Proposal } from './welcome';
 
 const access: Access = { permission_level: 'workspace-write', workspace_dir: '', allowed_categories: [] };
 
@@ -98,8 +98,8 @@ function createStepComposer(tools: ToolSchema[], token: string): HTMLElement {
     const conversation = currentConversation();
     run(tool.name, placeInWorkspace(tool, params), { conversation, access, token });
   });
-  messagePane.addEventListener(EXAMPLE_EVENT, event => {
-    const { tool, params } = (event as CustomEvent<Example>).detail;
+  messagePane.addEventListener(PROPOSAL_EVENT, event => {
+    const { tool, params } = (event as CustomEvent<Proposal>).detail;
     composer.fill(tool, params);
   });
   return composer.element;

@@ -1,6 +1,6 @@
 // The cockpit: what the desktop tells of the project in the workspace, asked again and again while it is open.
 import type { Cockpit, PipelineSignals } from '../../../app/channels/cockpit';
-import { currentConversation } from './conversations';
+import { currentConversation, propose } from './conversations';
 import { desktop } from './desktop';
 import { create, iconButton } from './dom';
 import { createGitConsole } from './git-console';
@@ -27,6 +27,20 @@ const section = (title: string, ...lines: (Node | string)[]) =>
   create('section', {}, create('h4', {}, title), ...(lines.length > 0 ? lines : ['没有']));
 const line = (text: string) => create('p', {}, text);
 
+/** Only a tool does it, which asks and answers in the conversation. */
+const createRepository = () =>
+  create(
+    'button',
+    {
+      type: 'button',
+      onclick: event => {
+        (event.currentTarget as HTMLElement).closest('dialog')!.close();
+        propose({ tool: 'git_init', params: { confirmed: true } });
+      },
+    },
+    '补建仓库…',
+  );
+
 function view(cockpit: Cockpit): HTMLElement[] {
   const { pipeline, sessions, telemetry, blocked, unauthorized, memory, plugs, cloudStatus } = cockpit;
   const signals = SIGNALS.map(([key, name]) => {
@@ -49,7 +63,12 @@ function view(cockpit: Cockpit): HTMLElement[] {
     .map(({ detail, event }) => line(detail ?? event ?? ''));
   const agents = plugs.filter(({ installed }) => installed).map(({ name }) => name);
   return [
-    section('今天', create('div', { className: 'signals' }, ...signals), ...hints.map(line)),
+    section(
+      '今天',
+      create('div', { className: 'signals' }, ...signals),
+      ...hints.map(line),
+      ...(cockpit.gitHint?.includes('补建仓库') ? [createRepository()] : []),
+    ),
     section('会话', ...lanes),
     section('动态', ...events),
     section('记忆', ...memory.slice(0, 6).map(line)),
@@ -98,7 +117,6 @@ export function openCockpit(): void {
 
   document.body.append(box);
   box.showModal();
-  show();
   const polling = setInterval(show, POLL_MS);
   box.onclose = () => {
     clearInterval(polling);

@@ -1,7 +1,15 @@
 // The user's conversations, in the program's own store: every window shows the same, also after a restart.
 import type { DataReply } from '../../../app/channels/replies';
+import type { ApprovalCard, UserAnswer } from '../../../app/channels/tool-hub';
 import type { StepResult } from '../../../app/common/tool-types';
 import { desktop, programStart } from './desktop';
+
+export interface AskedQuestion {
+  label: string;
+  approval: ApprovalCard;
+  /** Missing while it is open, and when it was taken back. */
+  answer?: UserAnswer;
+}
 
 /** A tool step from its start. */
 export interface BegunRun {
@@ -11,13 +19,16 @@ export interface BegunRun {
   startedAt: number;
   /** Which start of the program it belongs to: it didn't outlive that one. */
   programStart: string;
+  /** What the user was asked meanwhile. */
+  questions?: AskedQuestion[];
 }
 
 /** One that has come to its end. */
 export interface FinishedRun extends BegunRun {
   /** What it printed while it ran. */
   output: string;
-  ms: number;
+  /** Nobody knows it of a run that ended with the program. */
+  ms: number | null;
   result: StepResult;
 }
 
@@ -57,7 +68,7 @@ export async function keptRuns(conversation: string): Promise<KeptRun[] | undefi
 export const keepConversation = ({ id, type, name }: KeptConversation) =>
   desktop.sessionCreate(id, { type, name });
 
-/** At its start and once more at its end. */
+/** At its start, with each question and answer, and once more at its end. */
 export const keepRun = (conversation: string, run: KeptRun) => desktop.sessionAppend(conversation, [run]);
 
 /** Ends what still runs in it, in whichever window that began. */

@@ -8,13 +8,18 @@ import {
 } from './conversation-store';
 import { desktop, floatingTask, floatingTaskName, programStart } from './desktop';
 import { VQDialog } from './dialogs';
-import { create, escapeHtml, followEnd, icon, iconButton } from './dom';
-import { type Conversation, followsRuns, showRuns } from './runs';
-import { createWelcome } from './welcome';
+import { create, escapeHtml, followEnd, icon, iconButton, showEnd } from './dom';
+import { type Conversation as ConversationWithRuns, followsRuns, showRuns } from './runs';
+import { createWelcome, PROPOSAL_EVENT, type Proposal } from './welcome';
 
 const REFRESH_MS = 2000;
 /** The conversation that the user looks at, also after the page was loaded anew. */
 const SHOWN = 'shown-conversation';
+
+interface Conversation extends ConversationWithRuns {
+  /** In the list. */
+  entry: HTMLElement;
+}
 
 const conversations: Conversation[] = [];
 let current: Conversation | undefined;
@@ -34,15 +39,10 @@ function select(conversation: Conversation): void {
 }
 
 /** Elements scroll only in the document: the page calls this again when it stands. */
-export async function showLatest(): Promise<void> {
-  const { messages } = currentConversation();
-  const scroll = () => {
-    messages.scrollTop = messages.scrollHeight;
-  };
-  scroll();
-  // Pictures take their room only when they have been read.
-  await Promise.allSettled([...messages.querySelectorAll('img')].map(picture => picture.decode()));
-  scroll();
+export function showLatest(): void {
+  const { messages, entry } = currentConversation();
+  entry.scrollIntoView({ block: 'nearest' });
+  showEnd(messages);
 }
 
 const isShown = ({ messages }: Conversation) => messagePane.contains(messages);
@@ -58,10 +58,19 @@ export function reveal(question: HTMLElement): void {
   question.scrollIntoView({ block: 'nearest' });
 }
 
+/** Lays a step into the composer, which stands under a conversation. */
+export function propose(step: Proposal): void {
+  const conversation = currentConversation();
+  if (!isShown(conversation)) select(conversation);
+  messagePane.dispatchEvent(new CustomEvent<Proposal>(PROPOSAL_EVENT, { detail: step }));
+}
+
 function showConversation({ id, type, name }: KeptConversation): Conversation {
   const messages = create('div', { className: 'messages' }, createWelcome());
-  const conversation = { id, type, name, messages };
+  const entry = entryOf({ id, type, name }, () => select(conversation));
+  const conversation: Conversation = { id, type, name, messages, entry };
   conversations.push(conversation);
+  list.append(conversation.entry);
   select(conversation);
   return conversation;
 }
@@ -105,9 +114,11 @@ function showGroups(): void {
 function drop(conversation: Conversation): void {
   const index = conversations.indexOf(conversation);
   conversations.splice(index, 1);
+  const hadFocus = conversation.entry.contains(document.activeElement);
+  conversation.entry.remove();
   if (conversations.length === 0) addConversation('task', '新任务');
   else if (conversation === current) select(conversations[Math.max(0, index - 1)]!);
-  else showList();
+  if (hadFocus) currentConversation().entry.querySelector('button')!.focus();
 }
 
 async function removeConversation(id: string): Promise<void> {
@@ -139,35 +150,33 @@ async function confirmRemoveConversation(id: string): Promise<void> {
 export const askToClose = (id: string) =>
   (window as unknown as { confirmRemoveConversation(id: string): void }).confirmRemoveConversation(id);
 
-function detach({ id, name }: Conversation): void {
+function detach({ id, name }: KeptConversation): void {
   const workspace = localStorage.getItem('workspace_dir') ?? '';
   const query = new URLSearchParams({ workspace, programStart });
   desktop.createFloatingWindow(id, name, screenX + 120, screenY + 120, String(query));
 }
 
-function entryOf(conversation: Conversation): HTMLElement {
-  const { id, type, name } = conversation;
-  const open = create(
-    'button',
-    { type: 'button', className: 'conversation', onclick: () => select(conversation) },
-    icon(type === 'task' ? 'tool' : 'chat'),
-    create('span', {}, name),
-  );
-  const entry = create(
+const entryOf = (kept: KeptConversation, open: () => void) =>
+  create(
     'div',
     { className: 'conv-item' },
-    open,
-    type === 'task' && iconButton('detach', '放到单独的窗口', () => detach(conversation)),
-    iconButton('close', '关闭对话', () => askToClose(id)),
+    create(
+      'button',
+      { type: 'button', className: 'conversation', onclick: open },
+      icon(kept.type === 'task' ? 'tool' : 'chat'),
+      create('span', {}, kept.name),
+    ),
+    kept.type === 'task' && iconButton('detach', '放到单独的窗口', () => detach(kept)),
+    iconButton('close', '关闭对话', () => askToClose(kept.id)),
   );
-  entry.classList.toggle('current', isShown(conversation));
-  entry.classList.toggle('waiting', conversation.messages.querySelector('.approval:not(.answered)') !== null);
-  return entry;
-}
 
-/** Those with an open question are marked. */
+/** Those with an open question are marked. The entries stay as they are, or the keyboard would lose its place. */
 export function showList(): void {
-  list.replaceChildren(...conversations.map(entryOf));
+  for (const conversation of conversations) {
+    const { entry, messages } = conversation;
+    entry.classList.toggle('current', isShown(conversation));
+    entry.classList.toggle('waiting', messages.querySelector('.approval:not(.answered)') !== null);
+  }
 }
 
 export function createSidebar(foot: HTMLElement, ...links: HTMLElement[]): HTMLElement {

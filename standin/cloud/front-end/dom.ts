@@ -15,11 +15,23 @@ export function create<Tag extends keyof HTMLElementTagNameMap>(
   return node;
 }
 
+/** Pictures take their room only when they have been read. */
+export async function showEnd(screen: HTMLElement): Promise<void> {
+  const scroll = () => {
+    screen.scrollTop = screen.scrollHeight;
+  };
+  scroll();
+  const unread = [...screen.querySelectorAll('img')].filter(({ complete }) => !complete);
+  if (unread.length === 0) return;
+  await Promise.allSettled(unread.map(picture => picture.decode()));
+  scroll();
+}
+
 /** Changes what a scrolling element holds; who looks at its end goes on seeing the end. */
 export function followEnd(screen: HTMLElement, change: () => void): void {
   const isAtEnd = screen.scrollHeight - screen.scrollTop - screen.clientHeight < 80;
   change();
-  if (isAtEnd) screen.scrollTop = screen.scrollHeight;
+  if (isAtEnd) showEnd(screen);
 }
 
 const MAX_OUTPUT = 4000;

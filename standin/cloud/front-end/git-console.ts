@@ -11,13 +11,20 @@ const outcomeOf = (change: Extract<ChangeReply, { ok: true }>) =>
 /** Here a button says it. */
 const FOR_PROGRAMS = '确认请传 confirm:true。';
 
-export function createGitConsole(root: string, onChange: () => void): HTMLElement {
+/** `showOverview` also lets the program know a project that is new to it: before, it tells nothing of the repository. */
+export function createGitConsole(root: string, showOverview: () => Promise<void>): HTMLElement {
   const summary = create('span', { className: 'faint' });
   const outcome = create('p', { className: 'faint' });
   const changes = create('div', { className: 'git-list' });
   const commits = create('div', { className: 'git-list' });
   const patch = create('pre', { hidden: true });
-  const message = create('input', { placeholder: '说明这次改了什么' });
+  const commit = () => act({ action: 'commit', message: message.value });
+  const message = create('input', {
+    placeholder: '说明这次改了什么',
+    onkeydown: ({ key, isComposing }) => {
+      if (key === 'Enter' && !isComposing) commit();
+    },
+  });
 
   const button = (text: string, onclick: () => unknown, className = 'quiet') =>
     create('button', { type: 'button', className, onclick }, text);
@@ -86,11 +93,11 @@ export function createGitConsole(root: string, onChange: () => void): HTMLElemen
     outcome.textContent = answer.ok ? outcomeOf(answer) : plain(answer.error);
     if (answer.ok) message.value = '';
     patch.hidden = true;
-    onChange();
+    showOverview();
     await refresh();
   }
 
-  refresh();
+  showOverview().then(refresh);
   return create(
     'div',
     { className: 'git-console' },
@@ -100,7 +107,7 @@ export function createGitConsole(root: string, onChange: () => void): HTMLElemen
       'div',
       { className: 'row' },
       message,
-      button('提交', () => act({ action: 'commit', message: message.value }), 'primary'),
+      button('提交', commit, 'primary'),
       button('全部丢弃', () => act({ action: 'discardAll' })),
     ),
     outcome,

@@ -4,6 +4,7 @@ import type { ProgressEvent, StepResult, ToolInstruction } from '../../../app/co
 import { type Access, allowCategory } from './access-bar';
 import { type ApprovalRequest, approvalCard, isApprovalRequest, type Question } from './approval-card';
 import {
+  type AskedQuestion,
   type BegunRun,
   isFinished,
   isStale,
@@ -61,16 +62,24 @@ export function watchProgress(access: Access, { placeOf, reveal, onChange }: Ask
 
   function ask(event: ApprovalRequest, id: string, card?: RunCard): void {
     closeQuestion(id);
-    const question = approvalCard(event, async (outcome: UserAnswer) => {
+    const { label, approval } = event;
+    const asked: AskedQuestion = { label, approval };
+    const keep = () => card && keepRun(String(event['convKey']), card.run);
+    const question = approvalCard(asked, async (outcome: UserAnswer) => {
+      // Kept before the run goes on, whose end must be kept last.
+      asked.answer = outcome;
+      keep();
       const { ok } = await desktop.answerApproval(event.pendingId, outcome);
-      if (ok && outcome === 'allow-category') allowCategory(access, event.approval.category, event.label);
+      if (!ok) asked.answer = undefined;
+      if (ok && outcome === 'allow-category') allowCategory(access, approval.category, label);
       if (ok) card?.goOn();
       closeQuestion(id);
       return ok;
     });
     questions.set(id, question);
-    if (card) card.ask(question.element);
+    if (card) card.ask(asked, question.element);
     else placeOf(event['convKey']).append(question.element);
+    keep();
     reveal(question.element);
     onChange();
   }
@@ -107,11 +116,15 @@ function addCard(run: BegunRun, { messages }: Conversation, cancel: () => unknow
 const CANCELLED = { step_id: '', type: '', success: false, code: 'CANCELLED' };
 const CUT_OFF = { step_id: '', type: '', success: false, error: '程序关闭时还没有运行完。' };
 
+/** Also on the screen, where a person may be reading something else. */
+function endRun(card: RunCard, { id, messages }: Conversation, result: StepResult, ms?: number | null): void {
+  followEnd(messages, () => keepRun(id, card.finish(result, ms)));
+}
+
 /** A run that this page didn't begin, and that may go on: it can be cancelled here, too. */
 function follow(run: BegunRun, conversation: Conversation): void {
-  const finish = (result: StepResult) => {
-    if (!followed.delete(run.id)) return;
-    keepRun(conversation.id, card.finish(result));
+  const finish = (result: StepResult, ms?: null) => {
+    if (followed.delete(run.id)) endRun(card, conversation, result, ms);
   };
   const card = addCard(run, conversation, async () => {
     await desktop.cancelExecuteTool(run.id);
@@ -119,7 +132,7 @@ function follow(run: BegunRun, conversation: Conversation): void {
   });
   card.showProgress({ phase: 'output', chunk: printed.get(run.id) ?? '' });
   followed.set(run.id, finish);
-  if (isStale(run)) finish(CUT_OFF);
+  if (isStale(run)) finish(CUT_OFF, null);
   else if (askedWhenLeft.includes(run.id)) finish(CANCELLED);
 }
 
@@ -127,6 +140,7 @@ function follow(run: BegunRun, conversation: Conversation): void {
 export function showRuns(conversation: Conversation, runs: KeptRun[]): void {
   for (const run of runs) {
     const isNew = !conversation.messages.querySelector(`[data-run="${run.id}"]`);
+    if (followed.has(run.id)) cards.get(run.id)!.recall(run.questions);
     if (!isFinished(run)) {
       if (isNew) follow(run, conversation);
       continue;
@@ -188,11 +202,10 @@ export async function run(
     token,
   );
   noteStations(conversation, raw);
-  keepRun(id, card.finish(raw));
+  endRun(card, conversation, raw);
   dispatchEvent(new CustomEvent<FinishedStep>(STEP_EVENT, { detail: { type, params, raw } }));
 
   const report = { execute_id, tool_results: [{ tool_call_id: step.id, tool_name: type, raw }] };
   const answer = await desktop.reportResult(cloudUrl, token, report);
-  card.showReport(answer.received ?? answer);
-  card.element.scrollIntoView({ block: 'end' });
+  followEnd(conversation.messages, () => card.showReport(answer));
 }

@@ -19,7 +19,9 @@ export function createToolPicker(tools: ToolSchema[], pick: (tool: ToolSchema) =
 
   function showMatches(): void {
     const wanted = search.value.trim().toLowerCase();
-    const named = tools.filter(({ name }) => name.includes(wanted));
+    const named = tools
+      .filter(({ name }) => name.includes(wanted))
+      .sort((one, other) => one.name.indexOf(wanted) - other.name.indexOf(wanted));
     const described = tools.filter(({ description }) => description.toLowerCase().includes(wanted));
     const matches = [...new Set([...named, ...described])];
     list.replaceChildren(

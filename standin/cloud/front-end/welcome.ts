@@ -1,11 +1,15 @@
 // What an empty conversation shows: steps to try, each put into the composer by a click.
 import { create } from './dom';
 
-export interface Example {
-  text: string;
-  detail: string;
+/** A step that the user may run. */
+export interface Proposal {
   tool: string;
   params: Record<string, unknown>;
+}
+
+interface Example extends Proposal {
+  text: string;
+  detail: string;
 }
 
 const COUNT_TO_20 =
@@ -28,8 +32,8 @@ const EXAMPLES: Example[] = [
   },
 ];
 
-/** Chosen examples bubble up as this event. */
-export const EXAMPLE_EVENT = 'example';
+/** Chosen ones bubble up as this event. */
+export const PROPOSAL_EVENT = 'proposal';
 
 export function createWelcome(): HTMLElement {
   const cards = EXAMPLES.map(example => {
@@ -40,7 +44,7 @@ export function createWelcome(): HTMLElement {
       create('span', {}, example.detail),
     );
     card.addEventListener('click', () =>
-      card.dispatchEvent(new CustomEvent(EXAMPLE_EVENT, { detail: example, bubbles: true })),
+      card.dispatchEvent(new CustomEvent<Proposal>(PROPOSAL_EVENT, { detail: example, bubbles: true })),
     );
     return card;
   });

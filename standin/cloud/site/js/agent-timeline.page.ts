@@ -18,6 +18,8 @@ function show(): void {
 }
 
 document.body.append(timeline);
+show();
 new MutationObserver(changes => {
-  if (changes.some(({ target }) => (target as Element).matches('.run, .messages, .message-pane'))) show();
+  if (changes.some(({ target }) => (target as Element).matches('.run, .messages, .message-pane, body')))
+    show();
 }).observe(document.body, { childList: true, subtree: true, attributeFilter: ['data-state'] });

@@ -72,6 +72,27 @@ function showJob(event: JobEvent): void {
   job.querySelector('button')!.remove();
 }
 
+/** Jobs go on when the page is loaded anew. */
+const LEFT = 'jobs-when-left';
+function keepJobs(): void {
+  const events = [...jobs].map(([job_id, job]) => {
+    const { status } = job.dataset;
+    const command = job.querySelector('code')!.textContent;
+    const output = job.querySelector('pre')!.textContent;
+    // What comes while the page is loading is missing.
+    return status
+      ? { job_id, event: 'end', status, command, chunk: output }
+      : { job_id, event: 'output', command, chunk: output && `${output}…\n` };
+  });
+  sessionStorage.setItem(LEFT, JSON.stringify({ isOpen: !panel.hidden, events }));
+}
+function recallJobs(): void {
+  const { isOpen, events } = JSON.parse(sessionStorage.getItem(LEFT) ?? '{"events":[]}');
+  for (const event of events) showJob(event);
+  toggle(isOpen === true);
+}
+addEventListener('pagehide', keepJobs);
+
 /** The service offers the output of jobs to the agent. */
 function reportJob(event: JobEvent): void {
   const headers = {
@@ -88,6 +109,7 @@ desktop?.onToolProgress(event => {
 });
 // Pages without a title bar of their own get the window's buttons in the strip above them.
 document.body.append(panel, createWindowButtons());
+recallJobs();
 // Floating tasks come from files: there the panel shows the jobs alone.
 if (location.protocol.startsWith('http')) openSlots(() => toggle(true));
 else slotsHost.remove();
