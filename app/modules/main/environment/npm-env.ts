@@ -61,6 +61,9 @@ export const npmErrorsIn = (output: string): string =>
 /** The folder with the program's package manifest and its `node_modules`: a build lies two folders below. */
 export const getProgramRoot = () => (app.isPackaged ? programDir : join(programDir, '..', '..'));
 
+/** Before its last try, npm would wait for a minute: so long each start without a network would stand still. */
+const SHORT_WAITS = { npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '5000' };
+
 /** Whether there is a way to start any npm. */
 export const canRunNpm = () => findPortableNpm(getDepsBase()) !== undefined || resolveCmd() !== '';
 
@@ -71,7 +74,8 @@ export const canRunNpm = () => findPortableNpm(getDepsBase()) !== undefined || r
 export const runNpm = (args: readonly string[], options: RunOptions): Promise<ChildRun> =>
   takeTurn(`npm in ${options.cwd}`, async () => {
     const portable = findPortableNpm(getDepsBase());
-    const env = await proxiedEnvironment(NPM_MIRROR, portable && npmEnvFor(getDepsBase()));
+    const own = await proxiedEnvironment(NPM_MIRROR, portable && npmEnvFor(getDepsBase()));
+    const env = { ...own, ...SHORT_WAITS };
     return portable
       ? runChild(portable.node, [portable.script, ...args], { ...options, env })
       : runChild(`npm ${args.join(' ')}`, [], { ...options, env, shell: true });

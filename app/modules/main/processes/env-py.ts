@@ -30,8 +30,14 @@ export function getPythonScriptsDir(): string {
   return installed && existsSync(installed) ? installed : beside;
 }
 
-/** Where pip gets the program's own packages: the options are for installs alone, the environment is for any run. */
-export const PIP_SOURCE = ['--disable-pip-version-check', '--no-input', '-i', PYTHON_PACKAGE_INDEX];
+/**
+ * Where pip gets the program's own packages: the options are for installs alone, the environment is for any run. With two
+ * mirrors, few tries of each are enough: a start without a network waits for them.
+ */
+export const PIP_SOURCE = [
+  ...['--disable-pip-version-check', '--no-input', '--retries', '2'],
+  ...['-i', PYTHON_PACKAGE_INDEX],
+];
 export const PIP_ENVIRONMENT = { PIP_EXTRA_INDEX_URL: PYTHON_SECOND_INDEX };
 /** Versions that run on every machine. */
 export const pipConstraints = () => ['-c', join(getPythonScriptsDir(), 'constraints.txt')];
