@@ -5,7 +5,7 @@ import { createRequire } from 'node:module';
 import { createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import { processesOf } from '../is-running';
 import { enterOwnNetwork } from '../own-network';
 
@@ -73,7 +73,6 @@ export async function startProgram({ config, faults = [], env = {}, isBare }: Pr
     userData,
     ended: program.ended,
     log,
-    output: () => output,
     kill: program.signal,
     /** As if this process were gone. */
     abandon: () => (program.process.stdio[3] as Socket).destroy(),
@@ -86,6 +85,10 @@ export async function startProgram({ config, faults = [], env = {}, isBare }: Pr
       await vi.waitFor(() => {
         if (!log().includes(text)) throw new Error(`not logged: ${text}\n${log()}\n${output}`);
       }, PATIENCE);
+    },
+
+    async printed(text: string): Promise<void> {
+      await vi.waitFor(() => expect(output).toContain(text), PATIENCE);
     },
 
     /** The page whose address holds this text, through the debugging port that developers use. */

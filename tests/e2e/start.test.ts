@@ -106,7 +106,7 @@ it.concurrent('logs each damaged module, opens the cloud page all the same, and 
 it.concurrent('starts with a broken configuration', async () => {
   const running = await start({ config: '{"cloudUrl": ' });
   await running.logged('加载云端聊天页: http://localhost:3456/chat?desktop=1');
-  await expect.poll(running.output).toContain('[Config] 读取 config.json 失败，使用默认配置');
+  await running.printed('[Config] 读取 config.json 失败，使用默认配置');
   running.kill('SIGTERM');
   expect(await running.ended).toBe(0);
 });
@@ -116,7 +116,7 @@ it.concurrent('starts where it can keep no data, and says so', async () => {
     env: { XDG_CONFIG_HOME: '/dev/null', STANDIN_DIALOG_ANSWERS: '{"showMessageBox": [{}]}' },
   });
   await (await running.page('/chat?desktop=1')).locator('.composer').waitFor();
-  await expect.poll(running.output).toContain('userData 目录不可写: /dev/null/velquor-desktop — ENOTDIR');
+  await running.printed('userData 目录不可写: /dev/null/velquor-desktop — ENOTDIR');
   await closeMainWindow(running);
   expect(await running.ended).toBe(0);
 });
