@@ -61,8 +61,9 @@ export function kindOfBinary(head: Buffer): Kind | undefined {
   return KINDS.find(([beginning]) => beginning.test(start))?.[1] ?? (isLikeText(head) ? undefined : UNKNOWN);
 }
 
-/** After a crash, the end of a log may be zeros. */
-const isLikeText = (head: Buffer) => head.filter(byte => byte < 9).length < head.length / 20;
+/** After a crash, the end of a log may be zeros. Of what is compressed or encrypted, a tenth is such bytes. */
+const isLikeText = (head: Buffer) => head.filter(isNoText).length < head.length / 20;
+const isNoText = (byte: number) => byte < 8 || (byte > 13 && byte < 32 && byte !== 27);
 
 /** `obstacle` says why the tool doesn't take what is at that path or address. A download would go into `folder`. */
 export function refusalOf(kind: Kind, place: string, obstacle: string, folder?: string): Error {

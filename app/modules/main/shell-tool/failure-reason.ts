@@ -6,7 +6,7 @@ const NOISE: readonly RegExp[] = [
   /^\s*(?:File ".*", line \d|\^+$|During handling of the above exception|Traceback)/,
   // Node.js and .NET
   /^\s+at \S/,
-  /^(?:Require stack:$|\(Use `node --trace)/,
+  /^(?:Require stack:$|Emitted 'error' event |\(Use `node --trace)/,
   // git
   /^(?:hint: |error: failed to push some refs |Use '--' to separate paths from revisions|'git <command> )/,
   // What git did before it failed, while the reason stands in its other output

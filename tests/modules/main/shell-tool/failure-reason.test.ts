@@ -18,6 +18,21 @@ Require stack:
 Node.js v20.20.2
 `;
 
+const NODE_PORT = `node:events:502
+      throw er; // Unhandled 'error' event
+      ^
+
+Error: listen EADDRINUSE: address already in use 127.0.0.1:3000
+    at Server.setupListenHandle [as _listen2] (node:net:1908:16)
+Emitted 'error' event on Server instance at:
+    at emitErrorNT (node:net:1944:8) {
+  code: 'EADDRINUSE',
+  port: 3000
+}
+
+Node.js v20.20.2
+`;
+
 const NPM = `npm error code E404
 npm error 404 Not Found - GET https://registry.npmjs.org/nosuch
 npm error 404
@@ -124,6 +139,12 @@ At line:2 char:1
 
 it.each([
   ['Node.js', NODE, "Error: Cannot find module './lib'", ''],
+  [
+    'a server whose port is taken',
+    NODE_PORT,
+    'Error: listen EADDRINUSE: address already in use 127.0.0.1:3000',
+    '',
+  ],
   ['a test run', TEST_RUN, '# fail 1', ''],
   ['npm', NPM, 'npm error 404 Not Found - GET https://registry.npmjs.org/nosuch', ''],
   ['a script of an npm workspace', NPM_WORKSPACE, 'Error: Command failed: node --check a.js', ''],

@@ -26,6 +26,11 @@ const run = async (tool: string, params: Record<string, unknown>, workspaceDir =
 
 afterEach(() => vi.unstubAllEnvs());
 
+/** Compressed data holds each byte as often as any other. */
+const EACH_BYTE = Buffer.from(Array.from({ length: 4096 }, (_, place) => (place * 167) % 256)).toString(
+  'latin1',
+);
+
 describe('read', () => {
   it.each([
     ['UTF-8 with a mark', Buffer.from('\u{FEFF}中\n'), undefined],
@@ -112,6 +117,7 @@ describe('read', () => {
     ['photo', '\0\0\0 ftypheic', /HEIC/],
     ['song', 'ID3\x03\0', /音频或视频.*transcribe/],
     ['program', 'MZ\0', /二进制文件/],
+    ['backup.gz', EACH_BYTE, /二进制文件/],
   ])('says of %s what it is', async (name, bytes, message) => {
     put(name, Buffer.from(bytes, 'latin1'));
     for (const part of [{}, { limit: 1 }]) {
