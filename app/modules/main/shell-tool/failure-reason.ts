@@ -4,6 +4,15 @@
 const NOISE: readonly RegExp[] = [
   // Python
   /^\s*(?:File ".*", line \d|\^+$|During handling of the above exception|Traceback)/,
+  // pytest counts the failures of a test run last.
+  /^=+ .+ =+$/,
+  // pip, which also asks to be renewed and puts what a package's own build said into a frame
+  /^\s*(?:\[notice\] |WARNING: You are using pip |You should consider upgrading via |note: This |[×│╰]|\[end of output\])/,
+  /^\s*(?:error: subprocess-exited-with-error|ERROR: Failed to build )/,
+  // The compilers of .NET
+  /^(?:Time Elapsed |已用时间 | +\d+ (?:Warning|Error|个警告|个错误)(?:\(s\))?$)/,
+  // Docker
+  /^(?:See|Run) 'docker /,
   // Node.js and .NET
   /^\s+at \S/,
   /^(?:Require stack:$|Emitted 'error' event |\(Use `node --trace)/,
@@ -70,7 +79,7 @@ const GIT_REASON =
 const NO_REMOTE = 'fatal: Could not read from remote repository.';
 const ADVICE_LINES = 16;
 /** No advice, but a later failure. */
-const LATER_FAILURE = /error|fail|exception|denied|cannot|错误|失败|无法/i;
+const LATER_FAILURE = /error|(?<!it still )fail|exception|denied|cannot|错误|失败|无法/i;
 
 function reasonOfGit(text: string): string {
   let isOfRemote = false;

@@ -209,3 +209,58 @@ it.each([
   expect(_lastMeaningfulLine(output)).toBe('');
   expect(_lastMeaningfulLine(`${output}fatal: bad object\n`)).toBe('fatal: bad object');
 });
+
+it.each([
+  [
+    'pip',
+    'ERROR: No matching distribution found for nosuch',
+    `
+
+[notice] A new release of pip is available: 23.2.1 -> 24.0
+[notice] To update, run: python.exe -m pip install --upgrade pip
+`,
+  ],
+  [
+    "a package's own build",
+    'error: Microsoft Visual C++ 14.0 or greater is required.',
+    `
+      [end of output]
+
+  note: This error originates from a subprocess, and is likely not a problem with pip.
+error: subprocess-exited-with-error
+
+× Getting requirements to build wheel did not run successfully.
+│ exit code: 1
+╰─> See above for output.
+`,
+  ],
+  [
+    'pytest',
+    'FAILED test_a.py::test_x - assert 1 == 2',
+    '\n=================== 1 failed in 0.02s ====================\n',
+  ],
+  [
+    'a compiler of .NET',
+    "a.cs(1,1): error CS1002: ';' expected",
+    '\n    0 Warning(s)\n    1 Error(s)\n\nTime Elapsed 00:00:01.90\n',
+  ],
+  [
+    'Docker',
+    'docker: Error response from daemon: pull access denied for shop.',
+    "\nSee 'docker run --help'.\n",
+  ],
+  [
+    'a locked repository',
+    "fatal: Unable to create '/shop/.git/index.lock': File exists.",
+    `
+
+Another git process seems to be running in this repository, e.g.
+an editor opened by 'git commit'. Please make sure all processes
+are terminated then try again. If it still fails, a git process
+may have crashed in this repository earlier:
+remove the file manually to continue.
+`,
+  ],
+])('finds the reason of %s before its advice and sums', (_name, reason, rest) => {
+  expect(_lastMeaningfulLine(reason + rest)).toBe(reason);
+});
