@@ -2,10 +2,12 @@
 
 /** What programs print around an error. */
 const NOISE: readonly RegExp[] = [
+  // cmd, whose sentence on a program that isn't there takes two lines
+  /^(?:或批处理文件。|operable program or batch file\.)$/,
   // Python
   /^\s*(?:File ".*", line \d|\^+$|During handling of the above exception|Traceback)/,
-  // pytest counts the failures of a test run last.
-  /^=+ .+ =+$/,
+  // pytest and vitest sum up a test run last.
+  /^(?:=+ .+ =+| +(?:Start at|Duration) {2}.+)$/,
   // pip, which also asks to be renewed and puts what a package's own build said into a frame
   /^\s*(?:\[notice\] |WARNING: You are using pip |You should consider upgrading via |note: This |[×│╰]|\[end of output\])/,
   /^\s*(?:error: subprocess-exited-with-error|ERROR: Failed to build )/,
@@ -13,8 +15,10 @@ const NOISE: readonly RegExp[] = [
   /^(?:Time Elapsed |已用时间 | +\d+ (?:Warning|Error|个警告|个错误)(?:\(s\))?$)/,
   // Docker
   /^(?:See|Run) 'docker /,
-  // Node.js and .NET
-  /^\s+at \S/,
+  // gcc
+  /^compilation terminated\.$/,
+  // Node.js, .NET and Java
+  /^\s+(?:at \S|\.{3} \d+ more$)/,
   /^(?:Require stack:$|Emitted 'error' event |\(Use `node --trace)/,
   // git
   /^(?:hint: |error: failed to push some refs |Use '--' to separate paths from revisions|'git <command> )/,

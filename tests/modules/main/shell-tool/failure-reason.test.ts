@@ -211,6 +211,14 @@ it.each([
 });
 
 it.each([
+  ['cmd', "'vite' 不是内部或外部命令，也不是可运行的程序", '\n或批处理文件。\n'],
+  [
+    'cmd in English',
+    "'vite' is not recognized as an internal or external command,",
+    '\noperable program or batch file.\n',
+  ],
+  ['Java', 'Caused by: java.io.IOException: no such table', '\n\tat A.main(A.java:3)\n\t... 3 more\n'],
+  ['gcc', 'a.c:1:10: fatal error: x.h: No such file or directory', '\ncompilation terminated.\n'],
   [
     'pip',
     'ERROR: No matching distribution found for nosuch',
@@ -239,6 +247,7 @@ error: subprocess-exited-with-error
     'FAILED test_a.py::test_x - assert 1 == 2',
     '\n=================== 1 failed in 0.02s ====================\n',
   ],
+  ['vitest', 'Tests  1 failed (1)', '\n   Start at  02:39:09\n   Duration  8.74s (transform 204ms)\n'],
   [
     'a compiler of .NET',
     "a.cs(1,1): error CS1002: ';' expected",
@@ -261,6 +270,6 @@ may have crashed in this repository earlier:
 remove the file manually to continue.
 `,
   ],
-])('finds the reason of %s before its advice and sums', (_name, reason, rest) => {
+])('finds the reason of %s before what follows on it', (_name, reason, rest) => {
   expect(_lastMeaningfulLine(reason + rest)).toBe(reason);
 });
