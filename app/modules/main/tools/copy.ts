@@ -5,6 +5,7 @@ import { copyOverFile } from '../files/copy-file';
 import { isFolder } from '../files/file-kind';
 import { makeFolder } from '../files/make-folder';
 import {
+  copyByCommand,
   failedTo,
   failIfTaken,
   judge,
@@ -13,7 +14,6 @@ import {
   refusalToChange,
 } from '../permissions/file-change';
 import { isUnapprovable } from '../permissions/sandbox-policy';
-import { psLiteral } from '../processes/pwsh-resolver';
 import { defineTool } from './tool-sdk';
 
 export default defineTool({
@@ -54,4 +54,4 @@ export default defineTool({
 });
 
 const isNoFile = (from: string, to: string) =>
-  `「${from}」是目录，本工具只复制文件——整个目录请用 pwsh 复制：\`Copy-Item -Recurse -LiteralPath ${psLiteral(from)} -Destination ${psLiteral(to)}\``;
+  `「${from}」是目录，本工具只复制文件——整个目录请用 ${copyByCommand(from, to)}`;

@@ -569,15 +569,18 @@ describe('copy, move and delete', () => {
   });
 
   it.each([
-    ['copy', 'ENOENT', /目标「.*b.txt」到不了/],
-    ['move', 'ENOENT', /目标「.*b.txt」到不了/],
-    ['move', 'EXDEV', /「.*b.txt」在另一个盘上，.*请先用 copy 复制过去，再用 delete/],
-    ['copy', 'UNKNOWN', /^执行失败：UNKNOWN/],
-  ])('%s says what is wrong with the target after %s', async (tool, code, message) => {
+    ['copy', 'sub/a.txt', 'ENOENT', /目标「.*b.txt」到不了/],
+    ['move', 'sub/a.txt', 'ENOENT', /目标「.*b.txt」到不了/],
+    ['move', 'sub/a.txt', 'EXDEV', /「.*b.txt」在另一个盘上，.*请先用 copy 复制过去，再用 delete/],
+    ['move', 'sub', 'EXDEV', /在另一个盘上，.*请先用 pwsh 复制：`Copy-Item -Recurse .*`，再用 delete/],
+    ['copy', 'sub/a.txt', 'UNKNOWN', /^执行失败：UNKNOWN/],
+  ])('%s of %s says what is wrong with the target after %s', async (tool, from, code, message) => {
+    mkdirSync(join(workspace, 'sub'));
+    put('sub/a.txt');
     vi.spyOn(fs, 'mkdirSync').mockImplementation(() => {
       throw Object.assign(new Error(code), { code });
     });
-    const { result } = await run(tool, { from: put('a.txt'), to: 'z/b.txt' });
+    const { result } = await run(tool, { from, to: 'z/b.txt' });
     expect(result.error?.message).toMatch(message);
   });
 
