@@ -93,6 +93,9 @@ interface Origin {
   done(more: object): void;
 }
 
+const MADE_BY_SCRIPTS =
+  '网页里没有正文，内容可能要运行脚本才有——可以用 workspace_browser 打开它，再用 extract 读。';
+
 async function readReply({ status, type, body }: Reply, { address, target, folder, done }: Origin) {
   const binary = target ? undefined : kindOfBinary(body.subarray(0, HEAD_BYTES));
   if (binary) throw refusalOf(binary, address, '不是网页', folder);
@@ -118,6 +121,7 @@ async function readReply({ status, type, body }: Reply, { address, target, folde
   done({ title, size: content.length });
   return {
     ...result,
+    hint: text === title ? MADE_BY_SCRIPTS : hint,
     title,
     format: 'text/extracted',
     originalSize: size,

@@ -116,6 +116,11 @@ describe('web_fetch', () => {
     }
   });
 
+  it('says where the text of a page that scripts make can be read', async () => {
+    answers['/app'] = send('<html><title>Shop</title><body><div id="root"></div><script>run()</script>');
+    expect((await run('web_fetch', { url: `${site}/app` })).hint).toContain('workspace_browser');
+  });
+
   it('keeps the cells of a table apart', async () => {
     answers['/prices'] = send(
       '<html><table><tr><th>no. 1<td>16.67 €</td></tr><tr><td>no. 2</td><td>3 €</td><tr><td>no. 3<td>4 €',
