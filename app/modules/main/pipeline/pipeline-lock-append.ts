@@ -34,7 +34,8 @@ function declare(workspace: string, task_id: string, added: string): void {
   const files = ticket.files ?? [];
   if (!files.includes(added)) {
     files.push(added);
-    writeTicket(workspace, task_id, Object.assign(ticket, { files, updated_at: new Date().toISOString() }));
+    Object.assign(ticket, { files, updated_at: new Date().toISOString() });
+    if (!writeTicket(workspace, task_id, ticket)) throw new Error('凭证写不进去');
   }
   const { title } = ticket;
   const session = { tool: 'vqr', name: (title || `编程-${task_id}`).slice(0, 40) };

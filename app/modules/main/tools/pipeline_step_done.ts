@@ -77,8 +77,8 @@ interface Params {
 async function run(params: Params, ctx: Partial<ToolContext> = {}) {
   const root = (ctx.workspaceDir ?? '').trim();
   if (!root) return failure({ code: 'NO_WORKSPACE' });
-  const why = workspaceFault(root);
-  if (why) return failure({ code: 'WORKSPACE_GONE', values: { why } });
+  const gone = goneFrom(root);
+  if (gone) return failure(gone);
   const stations = getSteps();
   if (stations.length === 0) return failure({ code: 'STEPS_LOAD_FAILED' });
 
@@ -104,6 +104,9 @@ async function run(params: Params, ctx: Partial<ToolContext> = {}) {
     params,
     findReferrers: referrersIn(root),
   });
+  // To look for callers takes a while, in which the user may rename the project.
+  const goneSince = goneFrom(root);
+  if (goneSince) return failure(goneSince, station);
   if (refusal) return failure(refusal, station, progressOf(readTicket(root, sessionId)));
 
   // The page has closed the task down meanwhile: its ticket stays void and its files free.
@@ -118,6 +121,11 @@ async function run(params: Params, ctx: Partial<ToolContext> = {}) {
 }
 
 export default { schema, run };
+
+function goneFrom(root: string): Refusal | undefined {
+  const why = workspaceFault(root);
+  return why ? { code: 'WORKSPACE_GONE', values: { why } } : undefined;
+}
 
 const referrersIn = (workspaceDir: string) => async (file: string, symbol: string) => {
   const answer = await preflight.run({ file, symbol }, { workspaceDir });

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -154,4 +154,15 @@ it.each([
 ])('declares nothing: %s', (reason, ctx, path, isNew) => {
   expect(appendToLock(ctx, path, isNew)).toEqual({ ok: false, reason });
   expect(existsSync('/p')).toBe(false);
+});
+
+it('a new file is declared nowhere when its project has been renamed since', () => {
+  const moved = `${root}-renamed`;
+  renameSync(root, moved);
+  expect(appendToLock({ workspaceDir: root }, join(root, 'a.ts'), true)).toEqual({
+    ok: false,
+    reason: 'error',
+  });
+  expect(() => claim(root, { task_id: 's1', files: ['a.ts'], task: '', session: {} })).toThrow('不在了');
+  expect(existsSync(root)).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -103,6 +103,14 @@ describe('a call', () => {
     await expect(mark('6_quality', {}, { isCancelled: () => true })).rejects.toThrow('已取消');
     expect(readTicket(root, SESSION)).toMatchObject({ status: 'voided' });
     expect(readLocks(root)).toEqual([]);
+  });
+
+  it('makes no new folder in the place of a project that is renamed meanwhile', async () => {
+    begin(['2_skill', '3_memory']);
+    const reply = mark('6_quality');
+    renameSync(root, `${root}-renamed`);
+    expect(await codeOf(reply)).toBe('WORKSPACE_GONE');
+    expect(existsSync(root)).toBe(false);
   });
 
   it('records the station, names the next one and takes new evidence later', async () => {
