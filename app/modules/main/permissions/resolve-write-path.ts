@@ -86,6 +86,8 @@ const OWN_GUIDE = /^skills[\\/]media-helper[\\/]/;
 /** Where the reading tools look. Without a workspace the path stays as it is, relative to the program's own folder. */
 export function placeForReading(path: string, call: FileCall, workspaceDir?: string): string {
   const folder = folderOf(call, workspaceDir) || workspaceDir;
+  const fault = folder === workspaceDir && !isAbsolute(path) && workspaceFault(workspaceDir);
+  if (fault) throw new Error(fault);
   const placed = workspaceDir ? resolveWritePath(path, false, folder).abs : withWholeRoot(path);
   return OWN_GUIDE.test(path) && !existsSync(placed) ? join(programDir, path) : placed;
 }

@@ -10,6 +10,7 @@ import {
   itemsOf,
   kindOf as linkKindOf,
 } from '../brain/impact-scanner';
+import { workspaceFault } from '../permissions/workspace-fault';
 
 const MAX_ITEMS = 500;
 const MAX_COUPLED = 15;
@@ -38,6 +39,8 @@ interface Params {
 async function run(params: Params, ctx?: Partial<ToolContext>) {
   const root = textOf(ctx?.workspaceDir);
   if (!root) return failure('拿不到工作区目录，没法扫描。请先在左下角「产物目录」选文件夹。');
+  const fault = workspaceFault(root);
+  if (fault) return failure(fault);
   const file = textOf(params.file);
   if (!file) return failure('必须给 file 参数（要改哪个文件）');
   const scanner = findScanner();

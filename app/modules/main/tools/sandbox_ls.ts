@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { onThread } from '../../../common/on-thread';
 import { getSandboxScopeDir, getVideoOutDir } from '../data/rpa-paths';
 import { listSandbox, type SandboxFile } from '../media/sandbox-tree';
+import { workspaceFault } from '../permissions/workspace-fault';
 import { defineTool } from './tool-sdk';
 
 export default defineTool({
@@ -29,7 +30,9 @@ export default defineTool({
     },
     required: [],
   },
-  async run({ subdir, absolute }) {
+  async run({ subdir, absolute }, ctx) {
+    const fault = workspaceFault(ctx?.workspaceDir);
+    if (fault) return { success: false, error: fault };
     const sandboxDir = getSandboxScopeDir() || getVideoOutDir();
     const module = require.resolve('../media/sandbox-tree');
     const tree = await onThread(module, listSandbox, sandboxDir, subdir ?? '', absolute === true);

@@ -613,6 +613,13 @@ it.each([
   ['pipeline_step_done', () => ({ step: '5_code', evidence: '改了 a.ts，跑了 npm test' })],
   ['sediment', () => ({ type: 'rule', content: '先备份再改' })],
   ['git_commit', () => ({ message: '提交一下' })],
+  ['git_init', () => ({ confirmed: true })],
+  ['git_status', () => ({})],
+  ['pipeline_preflight', () => ({ file: 'a.ts' })],
+  ['sandbox_ls', () => ({})],
+  ['pwsh', () => ({ command: 'echo x', sandbox: true })],
+  ['ls', () => ({ path: '.' })],
+  ['read', () => ({ path: 'a.txt' })],
 ])('%s makes no new folder in the place of a workspace that was renamed: %#', async (tool, params) => {
   setVideoOutBase(workspace);
   renameSync(workspace, `${workspace}-new`);

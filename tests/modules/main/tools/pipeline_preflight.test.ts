@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { kitRoots } from '../../../../app/modules/main/brain/kit';
 import preflight from '../../../../app/modules/main/tools/pipeline_preflight';
 
+const WORKSPACE = tmpdir();
 const kit = { ...kitRoots };
 afterEach(() => Object.assign(kitRoots, kit));
 
@@ -22,7 +23,7 @@ function answerWith(answer: unknown) {
   return ask;
 }
 
-const run = (params: object, workspaceDir = '/ws') => preflight.run(params, { workspaceDir });
+const run = (params: object, workspaceDir = WORKSPACE) => preflight.run(params, { workspaceDir });
 
 it('lists who refers to a file of a real project, also when it is asked first', async () => {
   const root = mkdtempSync(join(tmpdir(), 'ws-'));
@@ -102,7 +103,7 @@ it.each([
 ])('follows a depth of %s for %i steps', async (depth, steps) => {
   const ask = answerWith([]);
   await run({ file: 'x.ts', depth });
-  expect(ask).toHaveBeenCalledExactlyOnceWith('/ws', 'x.ts', { depth: steps, maxItems: 500, symbol: '' });
+  expect(ask).toHaveBeenCalledExactlyOnceWith(WORKSPACE, 'x.ts', { depth: steps, maxItems: 500, symbol: '' });
 });
 
 it('words every failure', async () => {

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt';
 import { takeTurn } from '../../../../common/take-turn';
+import { workspaceFault } from '../../permissions/workspace-fault';
 import { runGit, wordsOf } from './run-git';
 
 export interface RepositoryState {
@@ -17,6 +18,8 @@ const LOOK_MS = 5000;
 
 /** Git refuses to look into a repository of another account, for one, and says what helps. */
 export async function findRepo(root: string, program?: string): Promise<RepositoryState> {
+  const fault = workspaceFault(root);
+  if (fault) return { isRepo: false, problem: fault };
   const run = await runGit(root, ['rev-parse', '--is-inside-work-tree'], { program, timeoutMs: LOOK_MS });
   if (run.ok) return run.out.trim() === 'true' ? { isRepo: true } : { isRepo: false, problem: NO_WORK_TREE };
   if (/not a git repository/i.test(run.err)) return { isRepo: false };
