@@ -613,7 +613,6 @@ it.each([
   ['pipeline_step_done', () => ({ step: '5_code', evidence: '改了 a.ts，跑了 npm test' })],
   ['sediment', () => ({ type: 'rule', content: '先备份再改' })],
   ['git_commit', () => ({ message: '提交一下' })],
-  ['git_init', () => ({ confirmed: true })],
   ['git_status', () => ({})],
   ['pipeline_preflight', () => ({ file: 'a.ts' })],
   ['sandbox_ls', () => ({})],
