@@ -62,9 +62,10 @@ async function run(params: Params = {}, ctx: Partial<ToolContext> = {}) {
     };
     const options = { manual: false, asksGate: true, isCancelled: ctx.isCancelled, leaveOut };
     const result = await commit(root, { message, files: params.files, ...options });
+    const isLeftToDo = others.some(file => ticket?.files?.includes(file));
     const made = result.ok
       ? result
-      : 'nothingToCommit' in result && (await lastCommit(root, sessionId, ticket));
+      : 'nothingToCommit' in result && !isLeftToDo && (await lastCommit(root, sessionId, ticket));
     if (!made) {
       const reason = (!result.ok && result.error) || '未知原因';
       return fail([`提交失败: ${reason}`, ...wordOthers(others)].join('\n'));

@@ -183,13 +183,19 @@ it('git_commit leaves out what only another, unfinished task works on', async ()
   write('own', 'theirs', 'new [1]', 'done', log);
   // A commit that was refused before has staged them.
   git('add', 'theirs', 'new [1]');
-  const { output } = await call('git_commit', root, { message: '只有自己的' });
+  // The user stages one again while the gate looks at the commit.
+  const isCancelled = () => {
+    git('add', 'theirs');
+    return false;
+  };
+  const { output } = await call('git_commit', root, { message: '只有自己的' }, { isCancelled });
   expect(output).toContain('\n没有提交 new [1]、theirs：别的会话正在改');
-  expect(git('status', '--porcelain')).toBe(' M theirs\n?? "new [1]"\n');
+  expect(git('status', '--porcelain')).toBe('M  theirs\n?? "new [1]"\n');
 
-  writeTicket(root, 's1', Object.assign(ensureTicket(root, 's1'), { created_at: '2999-01-01T00:00:00Z' }));
+  // Its own work in a file of another task isn't committed yet, whatever else is.
+  writeTicket(root, 's1', Object.assign(ensureTicket(root, 's1'), { files: ['theirs'] }));
   expect((await call('git_commit', root, { message: '没有了呀' })).error).toMatch(
-    /^提交失败: .*to commit.*\n没有提交 new \[1\]、theirs：/s,
+    /^提交失败: 没有可提交的改动\n没有提交 new \[1\]、theirs：/,
   );
 });
 

@@ -74,16 +74,17 @@ export const commit = (
     const names = Array.isArray(files) ? files.map(String) : [];
     const paths = names.map(name => name && (namesFromTop ? fromTop(name) : literal(name)));
     const merge = await pendingMerge(git);
-    const isAll = paths.length === 0;
-    const problem = await (isAll ? stageAll(root, git, Boolean(merge), leaveOut) : stage(git, paths));
-    if (problem) return problem;
+    const staged = await (paths.length === 0
+      ? stageAll(root, git, Boolean(merge), leaveOut)
+      : stage(git, paths));
+    if (!Array.isArray(staged)) return staged;
     const changes = await git('status', '--porcelain');
     // A merge that was solved in favour of the own side changes nothing.
     if (changes.ok && !changes.out && merge !== 'MERGE_HEAD')
       return nothingToCommit('没有可提交的改动（工作区是干净的）');
 
-    const isPartial = !isAll && !merge;
-    const parts = isPartial ? [...paths, ...(await oldNames(git, paths))] : [];
+    const isPartial = staged.length > 0 && !merge;
+    const parts = isPartial ? [...staged, ...(await oldNames(git, staged))] : [];
     const refusal = asksGate ? await judgeCommit(root, parts) : '';
     if (refusal) return fail(refusal);
 
@@ -112,20 +113,26 @@ async function filesInConflict(git: Git): Promise<string[]> {
   return namesIn(await git(...marks, ...unmerged.map(fromTop)));
 }
 
-/** What belongs to a merge stays in it: without it, the commit would take the other side's changes back. */
+/**
+ * What belongs to a merge stays in it: without it, the commit would take the other side's changes back. Answers the
+ * paths to commit where others are left out, which the user may stage again at any moment.
+ */
 async function stageAll(
   root: string,
   git: Git,
   isMerge: boolean,
   leaveOut: CommitOptions['leaveOut'] = () => [],
-): Promise<Refusal | undefined> {
+): Promise<Refusal | string[]> {
   const merged = isMerge ? await stagedFiles(git) : [];
   const all = await git('add', '-A');
   if (!all.ok) return fail(`暂存失败：${wordsOf(all)}`);
-  const left = leaveOut((await stagedFiles(git)).filter(file => !merged.includes(file)));
-  if (left.length === 0) return undefined;
-  const unstaged = await runOnPaths(root, ['reset', '--quiet'], left.map(literal));
-  return unstaged.ok ? undefined : fail(`暂存失败：${wordsOf(unstaged)}`);
+  const files = (await stagedFiles(git)).filter(file => !merged.includes(file));
+  const left = new Set(leaveOut(files));
+  if (left.size === 0) return [];
+  const unstaged = await runOnPaths(root, ['reset', '--quiet'], [...left].map(literal));
+  if (!unstaged.ok) return fail(`暂存失败：${wordsOf(unstaged)}`);
+  const own = files.filter(file => !left.has(file));
+  return own.length > 0 || isMerge ? own.map(literal) : nothingToCommit('没有可提交的改动');
 }
 
 /** Named from the root. */
@@ -134,14 +141,14 @@ const stagedFiles = async (git: Git): Promise<string[]> =>
     .split('\0')
     .filter(Boolean);
 
-async function stage(git: Git, paths: string[]): Promise<Refusal | undefined> {
+async function stage(git: Git, paths: string[]): Promise<Refusal | string[]> {
   for (const path of paths) {
     const run = await git('add', '--', path);
     // A deletion that is staged already is nothing that git could add.
     const isStaged = !run.ok && (await git('diff', '--cached', '--name-only', '--', path)).out !== '';
     if (!run.ok && !isStaged) return fail(`暂存失败：${withoutMagic(path)} —— ${wordsOf(run)}`);
   }
-  return undefined;
+  return paths;
 }
 
 /** With parts, whatever else is staged stays so. */
