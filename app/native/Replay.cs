@@ -30,6 +30,7 @@ public static class Replay {
         string[] fields = Fields(line, 7);
         Control control = Find(fields[1], fields[2], fields[3], fields[4], fields[5], fields[6]);
         if (control == null || control.Edges.IsEmpty) return "NOTFOUND";
+        if (control.IsOutOfView) return "NOTFOUND|OUTOFVIEW";
         return "FOUND|" + control.Edges.CenterX + "," + control.Edges.CenterY;
       }
       case "GETTEXT": {

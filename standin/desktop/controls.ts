@@ -15,7 +15,10 @@ import {
 import { findByHandle, offerForeground } from './windows';
 
 const typeName = (type: string) => `ControlType.${type}`;
-const centerOf = ({ x, y, width, height }: Rect) => [Math.trunc(x + width / 2), Math.trunc(y + height / 2)];
+const centerOf = ({ x, y, width, height }: Rect): [number, number] => [
+  Math.trunc(x + width / 2),
+  Math.trunc(y + height / 2),
+];
 const sizes = ({ x, y, width: w, height: h }: Rect) => ({ x, y, w, h });
 
 /** Windows of this title, else those whose title begins so, whatever the count behind it. */
@@ -55,14 +58,17 @@ export interface Wanted {
 export function findControl({ title, type, name, automationId, path, skippedProcesses = [] }: Wanted) {
   const found = titled(readDesktop(), title)
     .filter(({ pid }) => !skippedProcesses.includes(pid))
-    .flatMap(controlsOf)
+    .flatMap(window => controlsOf(window).map(placed => ({ ...placed, window })))
     .filter(({ control }) =>
       automationId
         ? control.automationId === automationId
         : control.name === name && (!type || typeName(control.controlType) === type),
     );
-  const { control } = found.find(other => `${other.path}` === `${path}`) ?? found[0] ?? {};
-  return control && { center: centerOf(control.rect), text: control.value ?? control.name ?? '' };
+  const { control, window } = found.find(other => `${other.path}` === `${path}`) ?? found[0] ?? {};
+  if (!control) return undefined;
+  const center = centerOf(control.rect);
+  const isOutOfView = !holds(window!.rect, ...center);
+  return { center, isOutOfView, text: control.value ?? control.name ?? '' };
 }
 
 export function elementAt(x: number, y: number) {

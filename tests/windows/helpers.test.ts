@@ -198,6 +198,8 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
     expect(await replay.findElement(nameless)).toEqual({ x: 174, y: 258 });
     expect(await replay.findElement({ ...nameless, path: [1] })).toEqual({ x: 174, y: 218 });
     expect(await replay.findElement(found, [found.processId])).toBeNull();
+    // It is out of view.
+    expect(await replay.findElement({ ...BOX, automationId: '105' })).toBeNull();
   });
 
   it.each<[string, string, string[], RegExp]>([

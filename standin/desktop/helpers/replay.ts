@@ -21,7 +21,8 @@ const COMMANDS: Record<string, (fields: string[]) => string | Promise<string>> =
   FINDEL([title = '', type = '', name = '', processes = '', ...rest]) {
     const skippedProcesses = processes.split(',').map(Number);
     const found = findControl({ ...wanted([title, type, name, ...rest]), skippedProcesses });
-    return found ? `FOUND|${found.center}` : 'NOTFOUND';
+    if (!found) return 'NOTFOUND';
+    return found.isOutOfView ? 'NOTFOUND|OUTOFVIEW' : `FOUND|${found.center}`;
   },
   GETTEXT(fields) {
     const found = findControl(wanted(fields));

@@ -140,6 +140,9 @@ export function placeIn(reply: string | null): { x: number; y: number } | null {
   return Number.isFinite(x) && Number.isFinite(y) ? { x, y } : null;
 }
 
+/** Whether the control is there, but somebody has to scroll to it first. */
+export const isOutOfView = (reply: string | null) => reply === 'NOTFOUND|OUTOFVIEW';
+
 export async function findElement(element: ElementQuery | null | undefined, excludePids?: readonly number[]) {
   const line = findElementLine(element, excludePids);
   return line === null ? null : placeIn(await send(line));

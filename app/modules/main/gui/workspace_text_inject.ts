@@ -63,13 +63,13 @@ export async function injectTextHumanized(text?: unknown, options: TypingOptions
     const ending = (await typeByProgram(piece, options)) ?? (await typeByScript(piece, options));
     if (typeof ending === 'number')
       throw new Error(await lostWindow(handled + ending, whole.length, options.hwnd));
-    handled += piece.length;
     // Behind a gap, the rest would only add to the harm.
-    if (ending === 'late' && handled < whole.length) {
+    if (ending === 'late') {
       throw new Error(
-        `打字超时：共 ${whole.length} 字，第 ${handled} 字之后的都没有输入。先看输入框里实际有什么，再补上缺的部分。`,
+        `打字超时：共 ${whole.length} 字，从第 ${handled + 1} 字起没有输入，或只输入了一部分。先看输入框里实际有什么，再补上缺的部分。`,
       );
     }
+    handled += piece.length;
   }
 }
 

@@ -1,4 +1,4 @@
-// Finds the windows and controls of a script again, wherever they are now. Nothing here fails.
+// Finds the windows and controls of a script again, wherever they are now.
 import { screen } from 'electron';
 import { attempt } from '../../../common/attempt';
 import { UNTITLED, type WindowRect } from '../../../common/recorded-script';
@@ -6,7 +6,7 @@ import { placeOf } from '../gui/measure-window';
 import { askReplayOnce } from '../gui/replay-once';
 import * as host from '../gui/rpa_replay_host';
 import { onOneLine } from '../gui/system-calls';
-import { isMenu } from '../gui/window-check';
+import { failure, isMenu } from '../gui/window-check';
 import {
   listWindows,
   type ModelWindow,
@@ -135,7 +135,10 @@ const displayWidths = () =>
 
 export const canBeFound = host.canBeFound;
 
-/** The control's centre. Controls of the given processes are passed over. */
+/**
+ * The control's centre. Controls of the given processes are passed over. Fails for one that is out of view: whatever the
+ * step did instead, it would do to something else.
+ */
 export async function findElementByUIA(
   element: host.ElementQuery | null | undefined,
   excludePids: readonly number[],
@@ -149,6 +152,10 @@ export async function findElementByUIA(
   const line = host.findElementLine(element, excludePids);
   if (line === null) return null;
   const reply = await askReplayOnce(line);
+  if (host.isOutOfView(reply)) {
+    const { name, automationId } = element;
+    throw failure(`控件「${name || automationId}」不在可见区域，所以什么都没有做。先滚动到那里，再重放。`);
+  }
   const found = host.placeIn(reply);
   if (!found)
     _replayDebugLog(`legacy 元素定位失败: ${reply} element=${element.name || element.automationId}`);

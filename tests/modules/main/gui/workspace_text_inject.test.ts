@@ -96,18 +96,22 @@ it('a script that fails says why', async () => {
   expect(leftovers()).toEqual([]);
 });
 
-it('a long text that is given up halfway fails, and nothing follows behind the gap', async () => {
-  vi.stubEnv('VQR_NATIVE_DEBUG', '1');
-  putPrograms({ powershell: 'exec sleep 60' });
-  const { setTimeout } = globalThis;
-  const waits = vi
-    .spyOn(globalThis, 'setTimeout')
-    .mockImplementation(((run: () => void, ms: number, ...args: []) =>
-      setTimeout(run, ms === 120_000 ? 50 : ms, ...args)) as typeof setTimeout);
-  await expect(injectTextHumanized('a'.repeat(900))).rejects.toThrow('共 900 字，第 440 字之后的都没有输入');
-  expect(waits.mock.calls.filter(([, ms]) => ms === 120_000)).toHaveLength(1);
-  waits.mockRestore();
-});
+it.each([900, 9])(
+  'a text of %i characters that takes too long fails, and nothing follows behind the gap',
+  async length => {
+    vi.stubEnv('VQR_NATIVE_DEBUG', '1');
+    putPrograms({ powershell: 'exec sleep 60' });
+    const limit = Math.min(120_000, 10_000 + 250 * length);
+    const { setTimeout } = globalThis;
+    const waits = vi
+      .spyOn(globalThis, 'setTimeout')
+      .mockImplementation(((run: () => void, ms: number, ...args: []) =>
+        setTimeout(run, ms === limit ? 50 : ms, ...args)) as typeof setTimeout);
+    await expect(injectTextHumanized('a'.repeat(length))).rejects.toThrow(`共 ${length} 字，从第 1 字起`);
+    expect(waits.mock.calls.filter(([, ms]) => ms === limit)).toHaveLength(1);
+    waits.mockRestore();
+  },
+);
 
 it('after a cancel neither a script nor the next piece is typed', async () => {
   let isCancelled = false;

@@ -115,6 +115,18 @@ describe('nothing happens, and the replay ends,', () => {
     expect(reached()).toEqual([]);
   });
 
+  it('when its control is out of view', async () => {
+    const element = { name: '发送', windowTitle: '聊天' } as never;
+    const below = button('发送', { ...SEND, y: WINDOW.y + 5000 });
+    for (const action of ['click', 'type', 'move'] as const) {
+      hurry();
+      openWindows(chat({ controls: [below] }));
+      const { steps: results } = await replay({ action, element, text: 'a', absX: 310, absY: 250 });
+      expect(results).toMatchObject([{ error: expect.stringContaining('「发送」不在可见区域') }]);
+      expect(reached()).toEqual([]);
+    }
+  });
+
   it.each<[string, DesktopWindow[], RegExp]>([
     ['when the window is gone', [other()], /录制时的窗口「聊天」不在了/],
     ['when another one covers it', [other(), chat()], /是「别的」，不是「聊天」/],
