@@ -1,5 +1,5 @@
-// The numbered elements of the latest observation, so that a click can name one by its number. All conversations share
-// them: each observation replaces the one before.
+// The numbered elements of the latest observation, so that a click can name one by its number. Each conversation has its
+// own: another one that observes meanwhile would send its clicks to another window.
 import { attempt } from '../../../common/attempt';
 import { isRecord } from '../../../common/is-record';
 import { isInSight, type Rectangle, rounded, sidesOf } from './rectangle';
@@ -51,7 +51,7 @@ interface Observation {
   isScrolled?: boolean;
 }
 
-let observation: Observation | null = null;
+const observations = new Map<string, Observation>();
 
 /**
  * What an observation of this window, or of all whose title contains the text, looks at. To be asked before it begins:
@@ -67,8 +67,13 @@ export function observedBy({ hwnd, windowTitle }: { hwnd?: unknown; windowTitle?
 
 const NOTHING: Observed = { windows: [], open: [] };
 
-/** Answers how many of the elements can be clicked. Without any the observation before stays. */
-export const store = (controls: unknown, windowTitle?: unknown, seenIn = NOTHING): number =>
+/** Answers how many of the elements can be clicked. Without any the conversation's observation before stays. */
+export const store = (
+  controls: unknown,
+  windowTitle?: unknown,
+  seenIn = NOTHING,
+  conversation = '',
+): number =>
   attempt(() => {
     if (!Array.isArray(controls) || controls.length === 0) return 0;
     const displays = displayPlaces();
@@ -77,7 +82,10 @@ export const store = (controls: unknown, windowTitle?: unknown, seenIn = NOTHING
       .filter(Boolean)
       .slice(0, MAX_ITEMS)
       .map((control, index) => cached(control, index, displays));
-    observation = items.length ? { at: Date.now(), windowTitle: textOf(windowTitle), seenIn, items } : null;
+    observations.delete(conversation);
+    if (items.length) {
+      observations.set(conversation, { at: Date.now(), windowTitle: textOf(windowTitle), seenIn, items });
+    }
     return items.filter(({ clickable }) => clickable).length;
   }, 0);
 
@@ -116,7 +124,8 @@ const centreOf = (rect: Rectangle | null) =>
     : null;
 
 /** The element of this number, or why there is none and what the model does then. */
-export function get(id: unknown): Lookup {
+export function get(id: unknown, conversation = ''): Lookup {
+  const observation = observations.get(conversation);
   if (!observation) {
     return {
       ok: false,
@@ -126,7 +135,7 @@ export function get(id: unknown): Lookup {
   }
   const ageMs = Date.now() - observation.at;
   if (ageMs > TTL_MS) {
-    clear();
+    observations.delete(conversation);
     return {
       ok: false,
       error: 'EXPIRED',
@@ -181,18 +190,15 @@ function hasMoved({ hwnd, rect }: ModelWindow): boolean {
 
 /** The numbers are no longer good: something else may lie wherever the elements were. */
 export function noteScroll(): void {
-  if (observation) observation.isScrolled = true;
+  for (const observation of observations.values()) observation.isScrolled = true;
 }
 
 /** For diagnosis: the observation with its first elements. */
-export const snapshot = () =>
-  observation && {
-    ageMs: Date.now() - observation.at,
-    windowTitle: observation.windowTitle,
-    count: observation.items.length,
-    items: observation.items.slice(0, SAMPLE),
-  };
-
-export function clear(): void {
-  observation = null;
+export function snapshot(conversation = '') {
+  const observation = observations.get(conversation);
+  if (!observation) return null;
+  const { at, windowTitle, items } = observation;
+  return { ageMs: Date.now() - at, windowTitle, count: items.length, items: items.slice(0, SAMPLE) };
 }
+
+export const clear = () => observations.clear();

@@ -21,7 +21,7 @@ interface Look {
 /** What the agent has seen since the program started, by the file's real path: the last look, and each conversation's own. */
 const READ_TRACKED = new Map<string, { last: Look; own: Map<string, Look> }>();
 
-const conversationOf = (ctx?: Partial<ToolContext>) => ctx?.sessionId || ctx?.convKey || '';
+export const conversationOf = (ctx?: Partial<ToolContext>) => ctx?.sessionId || ctx?.convKey || '';
 
 /** Links resolved, and on Windows the names as the disk spells them, so that one file has one key. */
 function _normPath(path: string): string {

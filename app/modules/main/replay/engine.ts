@@ -146,12 +146,17 @@ async function replay(
     watchArm = outcome.watchArm;
     if (outcome.isLast) break;
     if (hasFoundNothing(outcome)) missed = hasWindow(step) ? step : missed;
-    else if (hasWindow(step) || CLICKS.includes(step.action)) missed = undefined;
+    else if (hasReachedWindow(step, outcome)) missed = undefined;
   }
   return summaryOf(script, results, texts, { watchArm, overrides });
 }
 
 const CLICKS: readonly Step['action'][] = ['click', 'doubleclick', 'rightclick'];
+/** They may have been recorded in a window, but leave it where it is. */
+const ASIDE: readonly Step['action'][] = ['wait', 'get_text'];
+
+const hasReachedWindow = (step: Step, { result }: Outcome) =>
+  result.status === 'ok' && !ASIDE.includes(step.action) && (hasWindow(step) || CLICKS.includes(step.action));
 
 const hasFoundNothing = ({ result: { status, method } }: Outcome) =>
   status === 'failed' || method === 'wait_image_timeout';

@@ -15,6 +15,7 @@ import { measureElementsAside } from '../gui/pixel-work';
 import { isInSight, type Rectangle } from '../gui/rectangle';
 import { displayPlaces } from '../gui/screen-map';
 import { type ModelWindow, resolveTargetWindow, toModelWindow } from '../gui/window-target';
+import { conversationOf } from '../permissions/read-before-write';
 import ocrTool from './ocr';
 import { defineTool } from './tool-sdk';
 
@@ -55,7 +56,7 @@ const parameters = {
 /** Those that are not declared are for callers within the program. */
 type Params = ParametersOf<typeof parameters> & { hwnd?: unknown; axis?: unknown };
 
-type Request = Params & { seenIn: Observed };
+type Request = Params & { seenIn: Observed; conversation: string };
 
 /** The picture of a region of the screen. */
 interface View {
@@ -73,9 +74,9 @@ export default defineTool({
   timeoutMs: 60_000,
   concurrencySafe: false,
   parameters,
-  async run(params: Params) {
+  async run(params: Params, ctx) {
     const stages = observationStages();
-    const request = { ...params, seenIn: observedBy(params) };
+    const request = { ...params, seenIn: observedBy(params), conversation: conversationOf(ctx) };
     const listed = params.hwnd || params.windowTitle ? await listControls(params, stages) : [];
     const wanted = regionOf(params.bounds);
     const controls = wanted ? listed.filter(isIn(wanted)) : listed;
@@ -131,7 +132,7 @@ function mapOf({ picture, region }: View) {
 }
 
 /** The system's own list stands alone when there is no picture. */
-function withoutPicture(controls: unknown[], { windowTitle, seenIn }: Request, stages: Stages) {
+function withoutPicture(controls: unknown[], { windowTitle, seenIn, conversation }: Request, stages: Stages) {
   const rest = { partial_errors: stages.problems, timings_ms: stages.timings() };
   if (controls.length === 0) {
     return {
@@ -160,7 +161,7 @@ function withoutPicture(controls: unknown[], { windowTitle, seenIn }: Request, s
     count,
     stats: { uia: controls.length, measure: 0, ocr: 0, fused: count },
     confidence: 'medium',
-    clickable: store(elements.map(named), windowTitle, seenIn),
+    clickable: store(elements.map(named), windowTitle, seenIn, conversation),
     hint: `【仅 UIA】截图失败，只有 UIA 那一路可用。共 ${count} 个标准控件（自绘界面的内容探不到）。点第 N 个用 workspace_click({element_id: N})。`,
     ...rest,
   };
@@ -188,7 +189,7 @@ function describe(
   request: Request,
   stages: Stages,
 ) {
-  const { maxElements, windowTitle, hwnd, seenIn } = request;
+  const { maxElements, windowTitle, hwnd, seenIn, conversation } = request;
   const most = maxElements && maxElements > 0 ? Math.floor(maxElements) : DEFAULT_ELEMENTS;
   const shown = fused.elements.slice(0, most);
   const elements = shown.map(numbered);
@@ -205,7 +206,7 @@ function describe(
     stats,
     confidence,
     degraded,
-    clickable: store(elements.map(named), windowTitle, seenIn),
+    clickable: store(elements.map(named), windowTitle, seenIn, conversation),
     hint: hint + (window ? placeHint(toModelWindow(window)) : ''),
     image_size: picture.getSize(),
     region,

@@ -2,6 +2,7 @@
 import { describeControls } from '../gui/described-controls';
 import { observedBy, store, TTL_MS } from '../gui/element-cache';
 import { resolveTargetWindow, toModelWindow } from '../gui/window-target';
+import { conversationOf } from '../permissions/read-before-write';
 import { defineTool } from './tool-sdk';
 
 export default defineTool({
@@ -50,7 +51,9 @@ export default defineTool({
 
     const window = toModelWindow(resolveTargetWindow(params).window);
     // The model never learns numbers that come after a cancel.
-    const clickable = ctx?.isCancelled?.() ? 0 : store(controls, params.windowTitle, seenIn);
+    const clickable = ctx?.isCancelled?.()
+      ? 0
+      : store(controls, params.windowTitle, seenIn, conversationOf(ctx));
     return {
       controls,
       count: controls.length,

@@ -8,6 +8,7 @@ import { refusal } from '../gui/refusal';
 import { physicalClick } from '../gui/rpa_click';
 import { meantAt } from '../gui/window-check';
 import { type Preparation, prepareWindow, reachedFields, withWindowNote } from '../gui/window-prepare';
+import { conversationOf } from '../permissions/read-before-write';
 import { defineTool } from './tool-sdk';
 
 const parameters = {
@@ -49,7 +50,7 @@ export default defineTool({
   parameters,
   async run(params, ctx) {
     const preparation = await prepareWindow(params);
-    const target = findTarget(params);
+    const target = findTarget(params, conversationOf(ctx));
     if ('success' in target) return target;
 
     const { x, y, seenIn, ...element } = target;
@@ -87,9 +88,9 @@ export default defineTool({
 });
 
 /** A number that is no longer good is never replaced by a guess: a wrong click costs more than a second look. */
-function findTarget({ element_id, x, y }: ParametersOf<typeof parameters>) {
+function findTarget({ element_id, x, y }: ParametersOf<typeof parameters>, conversation: string) {
   if (element_id != null) {
-    const lookup = get(element_id);
+    const lookup = get(element_id, conversation);
     if (!lookup.ok)
       return refusal(lookup.error, LOOKUP_ERRORS.get(lookup.error) ?? '编号不存在', lookup.hint);
     const { item, ageMs, seenIn } = lookup;

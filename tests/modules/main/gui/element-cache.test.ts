@@ -63,6 +63,14 @@ it('finds elements by the numbers that the model saw', () => {
   expect(get(301)).toMatchObject({ error: 'OUT_OF_RANGE', hint: expect.stringContaining('1~300') });
 });
 
+it('leads no conversation to what another one has observed', () => {
+  store([button], 'Editor', undefined, 'a');
+  store([{ ...button, name: 'Pay' }], 'Bank', undefined, 'b');
+  expect(get(1, 'a')).toMatchObject({ item: { name: 'OK' } });
+  expect(get(1, 'b')).toMatchObject({ item: { name: 'Pay' } });
+  expect(get(1, 'c')).toMatchObject({ error: 'NO_CACHE' });
+});
+
 it('keeps an observation for its time, unless there is a newer one', () => {
   store([button]);
   expect(store([])).toBe(0);

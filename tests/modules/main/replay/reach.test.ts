@@ -152,6 +152,13 @@ describe('after a click on something that is not there', () => {
     ['text goes to its window', [other({ rect: dialog.rect }), chat({ controls: [] })], 0, [], 7],
     ['or to a dialog of that', [dialog, chat({ controls: [] })], 8, [], 8],
     ['and nowhere when that is gone', [other()], 8, [], null],
+    [
+      'also after a wait in another one',
+      [other({ rect: dialog.rect }), chat({ controls: [] })],
+      0,
+      [{ ...recorded, windowTitle: '别的', action: 'wait', ms: 1 }],
+      7,
+    ],
     ['unless another step has reached its own', [other()], 8, [{ ...click, windowTitle: '别的' }], 8],
   ])('%s', async (_name, windows, foreground, between, hwnd) => {
     const missed = { ...(await record('click')), scrollFindMax: 1 };
