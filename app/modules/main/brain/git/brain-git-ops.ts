@@ -83,9 +83,9 @@ export const commit = (
     if (changes.ok && !changes.out && merge !== 'MERGE_HEAD')
       return nothingToCommit('没有可提交的改动（工作区是干净的）');
 
-    const isPartial = staged.length > 0 && !merge;
-    const parts = isPartial ? [...staged, ...(await oldNames(git, staged))] : [];
-    const refusal = asksGate ? await judgeCommit(root, parts) : '';
+    const parts = merge ? [] : staged;
+    // Without named files, the index holds just what is to be committed.
+    const refusal = asksGate ? await judgeCommit(root, paths.length > 0 ? parts : []) : '';
     if (refusal) return fail(refusal);
 
     await nameAuthor(git);
@@ -148,7 +148,7 @@ async function stage(git: Git, paths: string[]): Promise<Refusal | string[]> {
     const isStaged = !run.ok && (await git('diff', '--cached', '--name-only', '--', path)).out !== '';
     if (!run.ok && !isStaged) return fail(`暂存失败：${withoutMagic(path)} —— ${wordsOf(run)}`);
   }
-  return paths;
+  return [...paths, ...(await oldNames(git, paths))];
 }
 
 /** With parts, whatever else is staged stays so. */
