@@ -6,8 +6,8 @@ using System.Linq;
 using System.Runtime.InteropServices;
 using System.Threading;
 
-// Puts the text of its input where the keyboard focus is: `--paste` at once, `--humanized [window]` character by
-// character, for as long as that window is in front. It then tells how much of the text it has typed.
+// Puts the text of its input where the keyboard focus is: `--paste [window]` at once, if that window is in front, and
+// `--humanized [window]` character by character, for as long as it is. It then tells how much of the text it has typed.
 public static class Typing {
   [DllImport("user32.dll", CharSet = CharSet.Unicode)]
   static extern IntPtr CreateWindowEx(
@@ -37,11 +37,9 @@ public static class Typing {
     Program.EndWithParent();
     try {
       string text = Program.In.ReadToEnd();
-      if (arguments[0] == "--paste") {
-        Paste(text);
-        return 0;
-      }
-      int typed = TypeLikeAPerson(text, arguments.Length > 1 ? TopWindows.FromText(arguments[1]) : IntPtr.Zero);
+      IntPtr window = arguments.Length > 1 ? TopWindows.FromText(arguments[1]) : IntPtr.Zero;
+      if (arguments[0] == "--paste") return Paste(text, window) ? 0 : LostWindow;
+      int typed = TypeLikeAPerson(text, window);
       Program.Out.WriteLine(typed);
       return typed == text.Length ? 0 : LostWindow;
     } catch (Exception failure) {
@@ -54,7 +52,7 @@ public static class Typing {
     var random = new Random();
     int pause = Math.Min(PauseMs, LongestMs / Math.Max(1, text.Length));
     int at = 0;
-    while (at < text.Length && (window == IntPtr.Zero || MayTypeInto(window))) {
+    while (at < text.Length && MayTypeInto(window)) {
       bool isLineBreak = text[at] == '\r' || text[at] == '\n';
       int length = char.IsSurrogatePair(text, at) || string.CompareOrdinal(text, at, "\r\n", 0, 2) == 0 ? 2 : 1;
       // A line break is what the Enter key puts into a text: one character.
@@ -66,6 +64,7 @@ public static class Typing {
   }
 
   static bool MayTypeInto(IntPtr window) {
+    if (window == IntPtr.Zero) return true;
     IntPtr front = TopWindows.InFront();
     return TopWindows.BelongsTo(front, window)
       || startMenus.Contains(ProgramOf(window)) && searches.Contains(ProgramOf(front));
@@ -80,7 +79,7 @@ public static class Typing {
     }
   }
 
-  static void Paste(string text) {
+  static bool Paste(string text, IntPtr window) {
     // A clipboard that belongs to no window takes nothing.
     IntPtr owner = CreateWindowEx(
       0, "STATIC", "", 0, 0, 0, 0, 0, new IntPtr(MessagesOnly), IntPtr.Zero, IntPtr.Zero, IntPtr.Zero);
@@ -96,7 +95,9 @@ public static class Typing {
     } finally {
       CloseClipboard();
     }
+    if (!MayTypeInto(window)) return false;
     Input.PressWithControl('V');
     Thread.Sleep(PastingMs);
+    return true;
   }
 }

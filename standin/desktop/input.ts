@@ -85,6 +85,14 @@ function isInFront(desktop: Desktop, wanted: number): boolean {
   return front !== undefined && [front.hwnd, ...ownersOf(desktop, front)].includes(wanted);
 }
 
+const LOST_WINDOW = 20;
+
+/** Pastes unless another window is in front, which the exit code tells. */
+export function pasteInto(wanted: string, text: string): void {
+  if (wanted && !isInFront(readDesktop(), Number(wanted))) process.exitCode = LOST_WINDOW;
+  else type(text, 'paste');
+}
+
 /** How many characters were typed until the wanted window wasn't in front any more. */
 function typeInto(wanted: number, text: string): number {
   const desktop = readDesktop();
@@ -102,7 +110,7 @@ function typeInto(wanted: number, text: string): number {
 /** Types like a person and ends like the program that does: its exit code tells whether it came to the end. */
 export function typeAndTell(wanted: string, text: string): string {
   const typed = typeInto(Number(wanted), text);
-  if (typed < text.length) process.exitCode = 20;
+  if (typed < text.length) process.exitCode = LOST_WINDOW;
   return String(typed);
 }
 

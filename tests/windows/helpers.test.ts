@@ -132,6 +132,8 @@ describe.skipIf(!hasDesktop)('on a desktop with windows', () => {
     expect(await once(native.spawnType(typed)!, 'close')).toEqual([0, null]);
     expect(await once(native.spawnType('第二行', { paste: true })!, 'close')).toEqual([0, null]);
     await showsText(`${typed}第二行`);
+    const elsewhere = native.spawnType('x', { paste: true, hwnd: listWindows().at(-1)!.hwnd })!;
+    expect(await once(elsewhere, 'close')).toEqual([20, null]);
     expect(lines).toContain('CHAR|你');
   });
 

@@ -105,13 +105,13 @@ export function spawnCapture({ left, top, width, height }: Region): HelperProces
 }
 
 /**
- * Nothing without the program: its callers have scripts of their own. What isn't pasted is typed only while the window,
- * if one is given, is in front.
+ * Nothing without the program: its callers have scripts of their own. The text is pasted, or typed on, only while the
+ * window, if one is given, is in front.
  */
 export function spawnType(text: string, { paste = false, hwnd = '' } = {}): HelperProcess | null {
   const program = findTypeExe();
   if (!useNative() || !program) return null;
-  const child = startHelper(program, paste ? ['--paste'] : ['--humanized', ...(hwnd ? [hwnd] : [])]);
+  const child = startHelper(program, [paste ? '--paste' : '--humanized', ...(hwnd ? [hwnd] : [])]);
   child.stdin.end(text);
   return child;
 }

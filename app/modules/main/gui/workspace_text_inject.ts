@@ -11,7 +11,7 @@ import { failureOf, runChild } from '../processes/run-child';
 import { windowInFront } from './measure-window';
 import { outputOf, spawnType } from './native-host';
 import { encodedCommand, markedScript, plainErrors, scriptText } from './powershell';
-import { wayOut } from './window-check';
+import { failure, wayOut } from './window-check';
 import { toModelWindow, topLevelWindow } from './window-target';
 
 type Context = Partial<ToolContext> | undefined;
@@ -27,19 +27,25 @@ const typingMs = (text: string) => Math.min(120_000, 10_000 + 250 * text.length)
 /** Scripts read no other character safely. */
 const encoded = (text: string) => Buffer.from(text, 'utf16le').toString('base64');
 
-/** The clipboard keeps the text, whose lines end as classic text boxes need it. */
-export async function injectText(text?: unknown): Promise<void> {
+/**
+ * The clipboard keeps the text, whose lines end as classic text boxes need it. Fails when another window than the given
+ * one has come up meanwhile.
+ */
+export async function injectText(text?: unknown, hwnd?: string): Promise<void> {
   const whole = String(text ?? '').replace(/\r\n?|\n/g, '\r\n');
-  if (!whole || (await pasteByProgram(whole))) return;
+  if (!whole || (await pasteByProgram(whole, hwnd))) return;
   const args = ['-NoProfile', ...encodedCommand(scriptText('paste-text'))];
   const run = await runChild('powershell', args, { input: encoded(whole), timeoutMs: SCRIPT_PASTE_MS });
-  const failure = failureOf(run);
-  if (failure) throw new Error(`粘贴文字失败: ${failure} ${plainErrors(run.stderr)}`);
+  const problem = failureOf(run);
+  if (problem) throw new Error(`粘贴文字失败: ${problem} ${plainErrors(run.stderr)}`);
 }
 
-async function pasteByProgram(text: string): Promise<boolean> {
-  const child = spawnType(text, { paste: true });
-  return child !== null && (await outputOf(child, PROGRAM_PASTE_MS)).code === 0;
+async function pasteByProgram(text: string, hwnd?: string): Promise<boolean> {
+  const child = spawnType(text, { paste: true, hwnd });
+  if (!child) return false;
+  const { code } = await outputOf(child, PROGRAM_PASTE_MS);
+  if (code === LOST_WINDOW) throw failure('最前面的窗口刚刚换了，所以什么都没有输入。再重试。');
+  return code === 0;
 }
 
 interface TypingOptions {

@@ -112,15 +112,22 @@ function judge(text: string, before?: string[], after?: string[]): Readback | un
 /** Copies what the input holds, unless the keys for that would do harm where they arrive. */
 async function readByCopying(text: string, wanted?: string): Promise<Readback> {
   const skip = (skipped: string): Readback => ({ ok: false, readback: null, matched: null, skipped });
+  const isLost = async () => {
+    const front = await windowInFront();
+    return Boolean(wanted) && wanted !== front?.hwnd && !front?.owners.includes(wanted!);
+  };
+  if (await isLost()) return skip('window-lost');
   const front = await windowInFront();
-  if (wanted && wanted !== front?.hwnd && !front?.owners.includes(wanted)) return skip('window-lost');
   if (front && isTerminal(front)) return skip('terminal');
   let isSelected = false;
-  const injectKeys = (keys: string[]) => {
+  // Another window may come up between two keys.
+  const injectKeys = async (keys: string[]) => {
+    if (await isLost()) return;
     isSelected = true;
     _injectKeys(keys);
   };
   const result = await readbackAndCompare(text, { injectKeys });
+  if (await isLost()) return skip('window-lost');
   // What is typed next would replace a text that stays selected.
   if (isSelected) _injectKeys('right');
   return result;

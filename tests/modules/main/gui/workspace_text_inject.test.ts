@@ -80,6 +80,13 @@ describe.each([
   });
 });
 
+it('nothing is pasted into another window than the one that was in front', async () => {
+  const [editor] = ordinaryDesktop().windows as [DesktopWindow];
+  setDesktop({ windows: [{ ...editor, hwnd: 6, title: 'Chat' }, editor], foreground: 6 });
+  await expect(injectText('a', String(editor.hwnd))).rejects.toThrow('什么都没有输入');
+  expect(typed()).toEqual([]);
+});
+
 it('nothing starts without a text', async () => {
   for (const none of [null, undefined, '']) {
     await injectText(none);

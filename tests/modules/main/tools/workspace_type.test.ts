@@ -3,6 +3,7 @@ import { clipboard } from 'electron';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { buildHint, readbackAndCompare, SENTINEL } from '../../../../app/modules/main/gui/clipboard-readback';
 import { clear, get, store } from '../../../../app/modules/main/gui/element-cache';
+import * as freeClipboard from '../../../../app/modules/main/gui/free-clipboard';
 import * as measure from '../../../../app/modules/main/gui/measure-window';
 import * as inject from '../../../../app/modules/main/gui/workspace_text_inject';
 import typeTool, { _injectKeys } from '../../../../app/modules/main/tools/workspace_type';
@@ -109,6 +110,13 @@ it('presses no keys once another window is in front, which fails where it took a
   expect(await typeTool.run({ text: 'one' })).toMatchObject({
     ...{ success: true, effect_verified: null, effect_skipped: 'window-lost' },
   });
+  setDesktop({ windows });
+  const { writeClipboard } = freeClipboard;
+  vi.spyOn(freeClipboard, 'writeClipboard').mockImplementationOnce(async text => {
+    changeDesktop(desktop => bringUp(desktop, findByHandle(desktop, 7)!));
+    return writeClipboard(text);
+  });
+  expect(await typeTool.run({ text: 'one' })).toMatchObject({ effect_skipped: 'window-lost' });
   expect(keys()).toEqual([]);
 });
 

@@ -1,5 +1,6 @@
 // The step that enters a text: into its own box, else into whatever has the keyboard.
 import { sleep } from '../../../../common/sleep';
+import { windowInFront } from '../../gui/measure-window';
 import { physicalClick } from '../../gui/rpa_click';
 import { checkPasted } from '../../gui/window-check';
 import { injectText } from '../../gui/workspace_text_inject';
@@ -19,7 +20,8 @@ export const type: StepKindHandler = async (step, run) => {
     await sleep(FOCUS_MS);
   }
   const target = await checkKeys(step, window, box ? undefined : run.missed);
-  await injectText(text);
+  // Another window may come up while the program that pastes is started.
+  await injectText(text, (await windowInFront())?.hwnd);
   await checkPasted(target);
   return { result: { status: 'ok', method: 'type' } };
 };
