@@ -1,4 +1,5 @@
 // Reads and writes the tickets of conversations, and words how far they have come. No failure here stops a task.
+import { existsSync } from 'node:fs';
 import { messageOf } from '../../../common/error-text';
 import {
   doneKeys,
@@ -10,6 +11,8 @@ import {
   ticketFile,
 } from '../../../common/pipeline-ticket';
 import type { ToolContext } from '../../../common/tool-types';
+import { repositoryAbove } from '../brain/git/repository';
+import { excludeRunFiles } from '../brain/git/run-files';
 import { findKitModule, inEveryRoot } from '../brain/kit';
 import { readRecord, writeRecord } from '../files/json-file';
 
@@ -84,7 +87,11 @@ export function writeTicket(root: string, sessionId: string, ticket: Ticket | nu
   try {
     const complete = normalizeForRace(ticket);
     if (standIns.has(ticket)) throw new Error('原来的凭证读不出来，不能覆盖');
-    writeRecord(ticketFile(root, sessionId), complete);
+    const file = ticketFile(root, sessionId);
+    const isNew = !existsSync(file);
+    writeRecord(file, complete);
+    // Before the user stages all: git goes on tracking what has been staged once.
+    if (isNew && repositoryAbove(root)) excludeRunFiles(root).catch(() => {});
     return true;
   } catch (error) {
     console.warn(`[pipeline-store] 写凭证失败: ${messageOf(error)}`);

@@ -199,6 +199,12 @@ it('git_commit leaves out what only another, unfinished task works on', async ()
   );
 });
 
+it('what the program notes in a project is never staged along with the user’s files', async () => {
+  const { root, git } = makeRepository('a');
+  await call('write', root, { file_path: join(root, 'new'), content: 'x' });
+  await vi.waitFor(() => expect(git('status', '--porcelain')).toBe('?? new\n'), { timeout: 20_000 });
+});
+
 it('git_commit keeps what belongs to a merge, whoever works on it', async () => {
   const { root, git, write } = makeRepository('a', 'b');
   markDone(root, '7_selfcheck', '8_changelog');
