@@ -27,10 +27,8 @@ async function download(release, archive) {
   const { fitsChecksum } = load('../dist/app/modules/main/environment/download-record.js');
   const list = await fetch(`${release}/hashes.sha256`);
   const lines = list.ok ? (await list.text()).split(/\r?\n/) : [];
-  const checksum = lines
-    .find(line => line.endsWith(NAME))
-    ?.slice(0, 64)
-    .toLowerCase();
+  const own = lines.find(line => line.trimEnd().endsWith(NAME)) ?? '';
+  const checksum = /[\da-f]{64}/i.exec(own)?.[0].toLowerCase();
   if (!checksum) throw new Error(`${list.url} doesn't tell the checksum of ${NAME}.`);
 
   const part = `${archive}.part`;
