@@ -63,6 +63,8 @@ export interface Committed {
   branch: string;
   committed: number;
   message: string;
+  /** It concluded a merge that somebody had begun. */
+  endsMerge?: true;
 }
 
 export interface Discarded {

@@ -98,7 +98,7 @@ function refuse(missing: typeof BEFORE_COMMIT) {
 const NO_REPOSITORY = `🔴 这个项目不是 Git 仓库，没法提交。
 先调 \`git_init(confirmed:true)\` 建库（记得先问用户同意）。`;
 
-type Made = Pick<Committed, 'hash' | 'branch' | 'message'> & { committed?: number };
+type Made = Pick<Committed, 'hash' | 'branch' | 'message' | 'endsMerge'> & { committed?: number };
 
 /** The one that another way than this tool has made for the task, such as a command; none of another conversation. */
 async function lastCommit(root: string, sessionId: string, ticket: Ticket | null): Promise<Made | undefined> {
@@ -126,7 +126,7 @@ function keepRecord(
 }
 
 function wordCommit(
-  { hash, branch, message, committed = 0 }: Made,
+  { hash, branch, message, committed = 0, endsMerge }: Made,
   others: string[],
   isNew: boolean,
 ): string {
@@ -138,6 +138,9 @@ function wordCommit(
     `信息：${message}`,
     ...(files > 0 ? [`文件：${files} 个`] : []),
     branch ? `分支：${branch}` : wordNoBranch(hash),
+    ...(endsMerge
+      ? ['⚠️ 仓库里有一次没做完的合并，这次提交把它完成了。如果那是用户自己在合并，请告诉他。']
+      : []),
     ...wordOthers(others),
     '',
     '👉 下一步：调 `pipeline_step_done`(step:"11_commit", evidence:"...") 标记第 11 站完成。',

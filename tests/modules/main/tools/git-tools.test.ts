@@ -205,7 +205,7 @@ it('what the program notes in a project is never staged along with the user’s 
   await vi.waitFor(() => expect(git('status', '--porcelain')).toBe('?? new\n'), { timeout: 20_000 });
 });
 
-it('git_commit keeps what belongs to a merge, whoever works on it', async () => {
+it('git_commit keeps what belongs to a merge, whoever works on it, and says that it has ended', async () => {
   const { root, git, write } = makeRepository('a', 'b');
   markDone(root, '7_selfcheck', '8_changelog');
   git('checkout', '-qb', 'side');
@@ -215,7 +215,8 @@ it('git_commit keeps what belongs to a merge, whoever works on it', async () => 
   git('merge', '-q', '--no-ff', '--no-commit', 'side');
   write('b');
   claim(root, { task_id: 's2', files: ['a', 'b'], task: '', session: {} });
-  expect(await call('git_commit', root, { message: '合并一下' })).toMatchObject({ success: true });
+  const { output } = await call('git_commit', root, { message: '合并一下' });
+  expect(output).toMatch(/没做完的合并，这次提交把它完成了/);
   expect(git('diff', '--name-only', 'side', 'HEAD')).toBe('');
   expect(git('status', '--porcelain')).toBe(' M b\n');
 });

@@ -99,7 +99,8 @@ export const commit = (
     const made = await whereMade(git, run);
     const { out: statistics } = await git('show', '--stat', '--oneline', '--format=', made.hash);
     const committed = statistics.split('\n').filter(line => line.trim()).length;
-    return { ok: true, ...made, committed, message: subject };
+    const endsMerge = merge === 'MERGE_HEAD' && { endsMerge: true as const };
+    return { ok: true, ...made, committed, message: subject, ...endsMerge };
   });
 
 const SOLVE = '请先改好内容，并删掉 <<<<<<<、=======、>>>>>>> 这些标记，再提交';
