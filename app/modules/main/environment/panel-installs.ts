@@ -12,8 +12,8 @@ import {
   PIP_SOURCE,
   PY_DEPS,
   type PythonRun,
-  pipConstraints,
   spawnEnvPy,
+  versionLimits,
 } from '../processes/env-py';
 import { _installProcesses, holdChild, type InstallSlot, listed } from './_env-shared';
 import { fetchDamagedAgain } from './damaged-packages';
@@ -60,7 +60,7 @@ async function install(
   const load = () =>
     spawnEnvPy(['-c', `import ${Object.values(packages)}`], LOADING_MS, {}, undefined, holdChild(slot));
 
-  const wanted = [...INSTALL_OPTIONS, ...pipConstraints(), ...options, ...Object.keys(packages)];
+  const wanted = [...INSTALL_OPTIONS, ...versionLimits(), ...options, ...Object.keys(packages)];
   const installed = await run(['-m', 'pip', 'install', ...wanted]);
   if (installed.code !== 0 || slot.canceled || (await load()).code === 0 || slot.canceled) return installed;
   await fetchDamagedAgain(run, INSTALL_OPTIONS);

@@ -28,7 +28,7 @@ export const isDesktopTaken = () => queue.length > 0;
  * Completes with what ends the turn, which may be called twice. Who has patience only for some time gets nothing after
  * it, but also waits for the end of a recording, where others fail.
  */
-export async function takeTurn(tool: string, ctx?: Context, patienceMs?: number): Promise<EndTurn | null> {
+export async function takeDesktop(tool: string, ctx?: Context, patienceMs?: number): Promise<EndTurn | null> {
   const turn = Symbol(tool);
   const end = () => {
     if (queue.includes(turn)) queue.splice(queue.indexOf(turn), 1);
@@ -57,12 +57,12 @@ export async function takeTurn(tool: string, ctx?: Context, patienceMs?: number)
 }
 
 /** Work that a recording ends as a cancel does. */
-export async function inTurn<Result>(
+export async function withDesktop<Result>(
   tool: string,
   ctx: Context | undefined,
   work: (ctx: Context) => Result | Promise<Result>,
 ): Promise<Result> {
-  const endTurn = await takeTurn(tool, ctx);
+  const endTurn = await takeDesktop(tool, ctx);
   const isCancelled = () => isPersonRecording() || (ctx?.isCancelled?.() ?? false);
   try {
     return await work({ ...ctx, isCancelled });

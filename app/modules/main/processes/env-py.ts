@@ -40,7 +40,7 @@ export const PIP_SOURCE = [
 ];
 export const PIP_ENVIRONMENT = { PIP_EXTRA_INDEX_URL: PYTHON_SECOND_INDEX };
 /** Versions that run on every machine. */
-export const pipConstraints = () => ['-c', join(getPythonScriptsDir(), 'constraints.txt')];
+export const versionLimits = () => ['-c', join(getPythonScriptsDir(), 'constraints.txt')];
 
 /** The portable interpreter where there is one, else whatever PATH has. */
 export function pythonProgram(): string {

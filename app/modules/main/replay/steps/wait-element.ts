@@ -1,7 +1,7 @@
 // The step that waits until something shows up in a part of a window and then does something with it. Between two looks
 // it may scroll or click. When nothing shows up the replay ends: what follows would act on a screen that isn't ready.
 import { physicalClick } from '../../gui/rpa_click';
-import { takeTurn } from '../../gui/turns';
+import { takeDesktop } from '../../gui/turns';
 import {
   _anchorScaleOf,
   _getAnchorBase64,
@@ -95,7 +95,7 @@ async function watch(
 }
 
 async function actIfFree(step: Step, { window }: Watched, run: Run): Promise<void> {
-  const endTurn = step.waitAct?.type === 'none' ? null : await takeTurn('workspace_replay', run, 0);
+  const endTurn = step.waitAct?.type === 'none' ? null : await takeDesktop('workspace_replay', run, 0);
   if (!endTurn) return;
   try {
     await actMeanwhile(step, window, run);
