@@ -183,7 +183,7 @@ def is_picture_file(found):
     if found["kind"] == "image" or found["format"] in ("gif", "apng"):
         return True
     with open(found["path"], "rb") as file:
-        return file.read(12)[4:].startswith((b"ftypavi", b"ftyphei", b"ftypmif"))
+        return file.read(12)[4:].startswith((b"ftypavi", b"ftyphei"))
 
 
 def opened_picture(path):
