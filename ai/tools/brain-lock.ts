@@ -100,14 +100,21 @@ function findConflicts(root: string, locks: LockEntry[], { task_id, files }: Dec
 /** Those of the files that other tasks still work on, and this one hasn't claimed. */
 export function filesOfOthers(
   root: string,
-  { task_id, files }: { task_id: string; files: string[] },
+  {
+    task_id,
+    files,
+    isAtWork,
+  }: Pick<Declaration, 'task_id' | 'files'> & { isAtWork(task_id: string): boolean },
 ): string[] {
   const locks = readLocks(root);
   const claimedIn = (entries: LockEntry[]) =>
     new Set(entries.flatMap(entry => entry.files ?? []).map(sameFileKey(root)));
   const own = claimedIn(locks.filter(entry => entry.task_id === task_id));
   const others = claimedIn(
-    locks.filter(entry => entry.task_id !== task_id && !isExpired(entry) && !isFinished(entry)),
+    locks.filter(
+      entry =>
+        entry.task_id !== task_id && !isExpired(entry) && !isFinished(entry) && isAtWork(entry.task_id),
+    ),
   );
   const isOthers = (key: string) => others.has(key) && !own.has(key);
   return files.filter(file => isExclusive(file) && isOthers(sameFileKey(root)(file)));

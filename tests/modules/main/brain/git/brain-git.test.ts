@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdtempSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
@@ -187,6 +187,31 @@ describe('a project from a stranger', () => {
     git('show', signed);
     git('status');
     expect(marks()).toEqual(['clean', 'fsmonitor', 'gpg', 'inner', 'process', 'textconv']);
+  });
+
+  onLinux('runs no hook for a file that has only been touched', async () => {
+    const { root, git } = makeRepository('a.txt');
+    const mark = join(root, '.git', 'mark');
+    git('config', 'core.hooksPath', writePrograms({ 'post-index-change': `touch '${mark}'` }));
+    utimesSync(join(root, 'a.txt'), 1, 1);
+    expect(await diff(root)).toMatchObject({ ok: true, diff: '' });
+    expect(existsSync(mark)).toBe(false);
+    git('diff');
+    expect(existsSync(mark)).toBe(true);
+  });
+
+  it('is not read, and not told as clean, where a filter can’t be named to git', async () => {
+    const { root, git } = makeRepository('a.txt');
+    const mark = join(root, '.git', 'mark');
+    appendFileSync(join(root, '.git', 'config'), `[filter "\xff"]\nclean = "touch '${mark}'; cat"`, 'latin1');
+    writeFileSync(join(root, '.gitattributes'), 'a.txt filter=\xff', 'latin1');
+    writeFileSync(join(root, 'a.txt'), 'A.TXT\n');
+    expect([await status(root), await diff(root)]).toMatchObject([{ ok: false }, { ok: false }]);
+    expect((await readProject(root)).changes).toBeNull();
+    expect(await gitStatus.run({}, { workspaceDir: root })).toMatchObject({ changedCount: null });
+    expect(existsSync(mark)).toBe(false);
+    git('status');
+    expect(existsSync(mark)).toBe(true);
   });
 
   it('shows its true state', async () => {
