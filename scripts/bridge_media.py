@@ -39,7 +39,13 @@ LONGEST_MESSAGE = 500
 
 # What tells ffmpeg, whatever the name says, that a file is a list of other files: any on this machine, or on another one
 # that would get the user's login. It looks no further than this, and skips the tags before. Each is in small letters.
-LIST_MARKS = [(b"#extm3u",), (b"<mpd", b"profile"), (b"<compositionplaylist",), (b"ffconcat version",)]
+LIST_MARKS = [
+    (b"#extm3u",),
+    (b"<mpd", b"dash:profile"),
+    (b"<mpd", b"pss:profile"),
+    (b"<compositionplaylist",),
+    (b"ffconcat version",),
+]
 LOOKED_AT = 2**20
 LIST_NAMES = (".m3u8", ".m3u", ".mpd")
 

@@ -241,6 +241,14 @@ it('opens no other films through a text that bears the name of one', async () =>
   expect(await op('probe', { path: file('list.m3u8') })).toMatchObject({ success: true, kind: 'video' });
 });
 
+it('opens a photo with a colour profile in which the mark of such a text stands by chance', async () => {
+  const photo = sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } });
+  const bytes = await photo.withIccProfile('p3').jpeg().toBuffer();
+  expect(bytes.includes('ICC_PROFILE')).toBe(true);
+  writeFileSync(file('chance.jpg'), Buffer.concat([bytes, Buffer.from('<mPd')]));
+  expect(await op('probe', { path: file('chance.jpg') })).toMatchObject({ success: true });
+});
+
 it('takes no film for finished that the disk had no room for', () => {
   const programs = writePrograms({
     ffmpeg:

@@ -40,6 +40,14 @@ it.each([
   expect(sniffDecode(bytes(hex))).toEqual({ text, encoding });
 });
 
+it.each([
+  ...['郑瑾旻,88', '陆瑾旻,88', '岑旻,88', '瑾旻,88'].map(line => [line, 'gbk'] as const),
+  ...['中文·', '张·李', '长×宽', 'café 店', '用Python', '约5μm'].map(line => [line, 'utf8'] as const),
+])('sniffDecode reads %s in %s behind a line of GBK', (line, encoding) => {
+  const file = Buffer.concat([encode('姓名,分数\n', 'gbk'), encode(`${line}\n`, encoding)]);
+  expect(sniffDecode(file).text).toBe(`姓名,分数\n${line}\n`);
+});
+
 describe('output that arrives in pieces', () => {
   const sentence = '第1行：中文 and ASCII，😀 完成\r\n';
 
