@@ -9,6 +9,7 @@
 #include <uiautomationclient.h>
 
 #define MAX_PROPERTIES 20
+#define SHORT_TEXT 200
 #define MAX_TEXT 100000
 
 // Of a request for elements, and of each element that it has brought: only these can be read.
@@ -67,14 +68,28 @@ static Object *create(const void *functions, const IID *type, HWND window) {
   return object;
 }
 
+#define KNOWN_CLASSES 251
+
+// A window keeps its class, and every question about it goes to wine's server: the answers are kept.
 static BOOL isOfClass(HWND window, const WCHAR *wanted) {
-  WCHAR name[100] = L"";
-  GetClassNameW(window, name, 100);
-  return lstrcmpiW(name, wanted) == 0;
+  static struct { HWND window; WCHAR name[100]; } known[KNOWN_CLASSES];
+  static SRWLOCK lock = SRWLOCK_INIT;
+  int place = (ULONG_PTR)window % KNOWN_CLASSES;
+  AcquireSRWLockExclusive(&lock);
+  if (known[place].window != window) {
+    known[place].window = window;
+    if (!GetClassNameW(window, known[place].name, 100)) known[place].name[0] = 0;
+  }
+  BOOL isSo = _wcsicmp(known[place].name, wanted) == 0;
+  ReleaseSRWLockExclusive(&lock);
+  return isSo;
 }
 
 // Unlike GetWindowText, the message reads the controls of other programs too.
 static BSTR textOf(HWND window) {
+  // Room for a long text takes time in both programs, and few texts need it.
+  WCHAR start[SHORT_TEXT] = L"";
+  if (SendMessageW(window, WM_GETTEXT, SHORT_TEXT, (LPARAM)start) < SHORT_TEXT - 1) return SysAllocString(start);
   WCHAR *text = calloc(MAX_TEXT, sizeof *text);
   SendMessageW(window, WM_GETTEXT, MAX_TEXT, (LPARAM)text);
   BSTR answer = SysAllocString(text);
@@ -181,14 +196,14 @@ static BOOL isRefused(HWND window, const Properties *asked) {
 
 // A page is described some time after somebody has asked for names, and has no children before.
 static void askForPage(HWND window, const Properties *asked) {
+  if (!hasProperty(asked, UIA_NamePropertyId)) return;
   HWND page = FindWindowExW(GetAncestor(window, GA_ROOT), NULL, PAGE, NULL);
-  if (page && hasProperty(asked, UIA_NamePropertyId) && !GetPropW(page, L"asked")) {
-    SetPropW(page, L"asked", (HANDLE)(ULONG_PTR)GetTickCount());
-  }
+  if (page && !GetPropW(page, L"asked")) SetPropW(page, L"asked", (HANDLE)(ULONG_PTR)GetTickCount());
 }
 static BOOL isDescribed(HWND page) {
+  if (!isOfClass(page, PAGE)) return TRUE;
   DWORD asked = (DWORD)(ULONG_PTR)GetPropW(page, L"asked");
-  return !isOfClass(page, PAGE) || (asked && GetTickCount() - asked > DESCRIPTION_MS);
+  return asked && GetTickCount() - asked > DESCRIPTION_MS;
 }
 
 static HRESULT elementOf(HWND window, const Properties *asked, IUIAutomationElement **answer) {
