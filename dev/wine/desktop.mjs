@@ -113,6 +113,7 @@ async function buildPrograms() {
     compileScriptCalls(join(program, 'script-calls')),
     compileC('helper.c', start),
     compileC('window.c', join(program, 'window.exe'), '-mwindows', '-lgdi32'),
+    compileC('editor.c', join(program, 'editor.exe'), '-mwindows'),
     compileC(
       'automation.c',
       join(folder, 'wine', 'drive_c', 'automation.dll'),

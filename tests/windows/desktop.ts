@@ -62,6 +62,9 @@ export function openProgram(command: string, ...args: string[]): ChildProcess {
   return child;
 }
 
+/** Opens an editor with menus, a list and a slow dialog. */
+export const openEditor = () => openProgram(join(program, 'editor.exe'));
+
 export function closeAll(): void {
   for (const child of opened.splice(0)) child.kill();
 }

@@ -231,5 +231,8 @@ it('types a text where the menu was opened', () => {
   expect(steps()).toMatchObject([
     { action: 'type', text: '你好', absX: 400, absY: 300, relX: null, element },
   ]);
+  // The chosen window is waited for, and isn't the step's own.
+  const awaited = { windowTitle: '聊天', windowHwnd: '77' };
+  expect(steps()).toMatchObject([{ awaited, windowTitle: '', windowHwnd: null }]);
   expect([S._inputWinOpen, customMode.isPickingWindow()]).toEqual([false, true]);
 });

@@ -194,6 +194,19 @@ describe('a saved script', () => {
     expect(view().steps[1]).toMatchObject({ anchorBase64: PICTURE });
   });
 
+  it('keeps the window that a text waits for, also when the text is changed', async () => {
+    const awaited = { windowTitle: '另存为', windowHwnd: '30' };
+    _insertElementStep({ action: 'type', text: '旧', awaited });
+    type('密码');
+    await recorder.savePending('a', '', '说明');
+    await recorder.editSaved('a');
+    recorder.editSessionStep(1, { text: '新' });
+    await recorder.savePending();
+    const { steps } = JSON.parse(readFileSync(join(folder, 'a.json'), 'utf8'));
+    expect(steps[0]).toMatchObject({ text: '新', awaited });
+    expect(steps[1]).not.toHaveProperty('awaited');
+  });
+
   it('is not opened while another program holds one of its pictures', async () => {
     withPicture();
     await recorder.savePending('a', '', '说明');
