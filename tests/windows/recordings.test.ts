@@ -71,7 +71,13 @@ const JOBS: [string, (window: Window) => Promise<unknown>, string][] = [
     'menu, name, Enter',
     async window => {
       await click(window, 19, 34);
-      await click(await ofEditor(''), 30, 10);
+      const menu = await ofEditor('');
+      const { x, y } = choose(menu, 'click', 30, 10);
+      // It is in sight a moment before it takes clicks.
+      await until(async () => {
+        await physicalClick(x, y, 'click');
+        return !listWindows().some(({ hwnd }) => hwnd === menu.hwnd);
+      });
       await recordName();
     },
     'saved [报告] []',

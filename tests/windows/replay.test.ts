@@ -99,7 +99,7 @@ describe.skipIf(!hasDesktop)('a recorded window', () => {
         { action: 'type', text: 'one\ntwo', delayBefore: 0 },
         openMenu,
         entry,
-        { action: 'type', text: file, delayBefore: 0 },
+        { action: 'type', text: file, awaited: { windowTitle: 'Save As', windowHwnd: null }, delayBefore: 0 },
         { ...dialog, action: 'click', element: { name: '&Save', ...dialog } as never },
       ],
     });
