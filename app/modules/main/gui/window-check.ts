@@ -16,11 +16,16 @@ import { type ModelWindow, toModelWindow, topLevelWindow, type WindowRecord } fr
 
 /** Menus and lists have no title, or that of their program. */
 const MENU = /menu|popup/i;
-/** What has no title either, but is no menu: a message box, the task bar, the desktop. */
-const NO_MENU = /^(#32770|Shell_\w*TrayWnd|WorkerW)$/;
+export const DIALOG_CLASS = '#32770';
+export const DESKTOP_CLASS = 'WorkerW';
+export const TASK_BAR = /^Shell_\w*TrayWnd$/;
+
+/** What has no title either, but is no menu: a message box, the desktop, the task bar. */
+const isNoMenu = (className: string) =>
+  className === DIALOG_CLASS || className === DESKTOP_CLASS || TASK_BAR.test(className);
 
 export const isMenu = ({ title, className }: Pick<SeenWindow, 'title' | 'className'>) =>
-  MENU.test(className) || (!title && !NO_MENU.test(className));
+  MENU.test(className) || (!title && !isNoMenu(className));
 
 type WindowId = Pick<ModelWindow, 'hwnd' | 'pid'>;
 
