@@ -11,8 +11,8 @@ import { environment, folder, prepare, run, windowsNode, windowsPath } from './p
 import { countsIn, isWhole, tellsOfFailure } from './report.mjs';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
-/** Only for wine that hangs: on a busy machine the tests may take half an hour. */
-const LIMIT_MS = 3_600_000;
+/** Each test is reported long before, also on a busy machine: now and then wine comes to a standstill. */
+const STANDSTILL_MS = 600_000;
 
 /** For whatever a test has left to end by itself, once all has been reported. */
 const ENDING_MS = 30_000;
@@ -20,10 +20,14 @@ const LOOK_MS = 1000;
 
 /** Answers the exit status of the tests; none when they had to be ended. */
 async function endOf(tests, reportFile) {
+  let seen;
   let ending;
   const watch = setInterval(() => {
-    if (ending || !isWhole(readFileSync(reportFile, 'utf8'))) return;
-    ending = setTimeout(() => tests.kill('SIGKILL'), ENDING_MS);
+    const report = readFileSync(reportFile, 'utf8');
+    if (report === seen) return;
+    seen = report;
+    clearTimeout(ending);
+    ending = setTimeout(() => tests.kill('SIGKILL'), isWhole(report) ? ENDING_MS : STANDSTILL_MS);
   }, LOOK_MS);
   const [status] = await once(tests, 'exit');
   clearInterval(watch);
@@ -31,13 +35,8 @@ async function endOf(tests, reportFile) {
   return status;
 }
 
-/** Answers whether all is well: also when there is no Windows to test under, which it says. */
-export async function testUnderWindows(filters = []) {
-  const obstacle = prepare();
-  if (obstacle) {
-    console.log(`Windows: all tests skipped, because ${obstacle}.`);
-    return true;
-  }
+/** Answers the report of the tests and their exit status, if they came to their end. */
+async function runTests(filters) {
   // What a run that was killed has left.
   run('wineserver', ['--kill']);
   const { DISPLAY, close } = await openDesktop();
@@ -53,15 +52,27 @@ export async function testUnderWindows(filters = []) {
       cwd: root,
       env: { ...environment, NODE_OPTIONS: `--require "${limits}"`, DISPLAY },
       stdio: ['ignore', output, output],
-      timeout: LIMIT_MS,
-      killSignal: 'SIGKILL',
     },
   );
   closeSync(output);
   const status = await endOf(tests, reportFile);
   run('wineserver', ['--kill']);
   close();
-  const report = readFileSync(reportFile, 'utf8');
+  return { status, report: readFileSync(reportFile, 'utf8') };
+}
+
+/** Answers whether all is well: also when there is no Windows to test under, which it says. */
+export async function testUnderWindows(filters = []) {
+  const obstacle = prepare();
+  if (obstacle) {
+    console.log(`Windows: all tests skipped, because ${obstacle}.`);
+    return true;
+  }
+  let { status, report } = await runTests(filters);
+  if (status === null && !isWhole(report)) {
+    console.log('Wine stood still. The tests run once more.');
+    ({ status, report } = await runTests(filters));
+  }
   const isWell = status === null ? isWhole(report) && !tellsOfFailure(report) : status === 0;
   if (!isWell) console.log(`${report}\nA test that can't run on Windows says so itself: see README.md.`);
   console.log(`Windows: ${countsIn(report) ?? 'the tests did not run'}`);
