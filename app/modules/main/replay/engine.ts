@@ -190,8 +190,9 @@ function signsOfLife(step: number, total: number, ctx?: Context) {
 
 /** The text is typed also when the wait was in vain: people choose any window for it, and titles change. */
 async function waitForKeyboard(awaited: Step, run: Run): Promise<void> {
-  // Before the first step nothing has been done that would bring an open window to the front.
-  if (run.step === 1 && (await identify(awaited))) return;
+  // So far nothing may have been done that would bring an open window to the front.
+  const before = run.script.steps.slice(0, run.step - 1);
+  if (before.every(({ action }) => ASIDE.includes(action)) && (await identify(awaited))) return;
   await comesTrue(() => hasKeyboard(awaited), OPENING_MS, run);
 }
 

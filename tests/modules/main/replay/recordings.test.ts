@@ -67,6 +67,9 @@ const list = {
   owner: 10,
 };
 const toast = showing(shown(82, 90, '', 'Toast', at(1600, 860, 300, 120)), '查看消息');
+const drop = showing(shown(84, 70, '', 'ComboLBox', at(320, 290, 160, 200)), '华东');
+const panel = showing(shown(86, 70, '', 'Panel', at(1200, 200, 300, 600)), '通讯录');
+const login = showing(shown(88, 75, '', 'Login', at(300, 200, 500, 400)), '用户名');
 const stranger = shown(98, 66, '', 'Advert', menu.rect);
 
 // What a person does in the recorder.
@@ -93,9 +96,10 @@ const place =
   };
 
 const picture =
-  (window: DesktopWindow, action = 'click'): Recorded =>
+  (window: DesktopWindow, action = 'click', chosen = window): Recorded =>
   async () => {
-    const { win, x, y } = selectionIn(window);
+    const { x, y } = selectionIn(window);
+    const { win } = selectionIn(chosen);
     const spot = spotIn(window);
     const png = await drawDesktop({ ...readDesktop(), windows: [window] }, spot)
       .png()
@@ -192,6 +196,11 @@ const RECORDINGS: Recording[] = [
     inputs: 'click:10 click:21 key:31',
   },
   {
+    ...fromMenu('an entry that was framed with the document chosen', keys('enter'), 1200),
+    steps: [place(note), picture(menu, 'click', note), keys('enter')],
+    inputs: 'click:10 click:21 key:31',
+  },
+  {
     name: 'renaming from a menu, where no dialog comes',
     steps: [place(note, 'rightclick'), place(menu), text(menu), keys('enter')],
     answers: [[1, 0, anew(menu)]],
@@ -241,6 +250,27 @@ const RECORDINGS: Recording[] = [
   },
   { name: 'a text as the first step', steps: [text(note)], front: 0, inputs: 'text:10', pausedMs: 0 },
   {
+    name: 'a wait and a text',
+    steps: [wait(1000), text(note)],
+    front: 0,
+    inputs: 'text:10',
+    pausedMs: 1000,
+  },
+  {
+    name: 'a text for the second of two consoles with the same title',
+    steps: [keys('escape'), text({ ...talk, title: '命令提示符' })],
+    windows: [anew(talk, { title: '命令提示符' }), { ...talk, title: '命令提示符' }],
+    inputs: 'key:51 text:51',
+    pausedMs: 0,
+  },
+  {
+    name: 'a login in a window without a title, after a restart',
+    steps: [place(login), text(login), keys('enter')],
+    windows: [anew(login)],
+    inputs: 'click:89 text:89 key:89',
+    pausedMs: 0,
+  },
+  {
     name: 'a text as the first step, for a program that is still starting',
     steps: [text(note)],
     windows: [talk],
@@ -264,6 +294,11 @@ const RECORDINGS: Recording[] = [
   {
     name: 'a tray icon that looks different, after a restart',
     steps: [picture(showing({ ...bar, hwnd: 8 }, '██ 99+ ██', 1700, 8))],
+    inputs: 'click:6',
+  },
+  {
+    name: 'a tray icon that looks different, on a task bar that was higher',
+    steps: [picture(showing({ ...bar, hwnd: 8, rect: at(0, 1032, 1920, 48) }, '██ 99+ ██', 1700, 12))],
     inputs: 'click:6',
   },
   ...bothWays(by => ({
@@ -349,6 +384,19 @@ const RECORDINGS: Recording[] = [
     answers: [[1, 200, anew(list)]],
     inputs: 'click:10 click:81',
   })),
+  {
+    name: 'a drop-down list, and the next field',
+    steps: [place(note), place(drop), keys('tab')],
+    answers: [[1, 0, anew(drop)]],
+    inputs: 'click:10 click:85 key:10',
+    pausedMs: 150,
+  },
+  {
+    name: 'a panel behind another window of its program, which is larger now',
+    steps: [picture(panel)],
+    windows: [note, taller(panel)],
+    inputs: 'click:87',
+  },
   {
     name: 'a longer list, whose entry is further down',
     steps: [place(note), picture(menu)],
@@ -444,7 +492,8 @@ function passTime(answer: () => void): void {
   });
 }
 
-const isPopup = ({ title, className }: DesktopWindow) => !title && /#32768|Popup|Chrome/.test(className);
+const isPopup = ({ title, className }: DesktopWindow) =>
+  !title && /#32768|Popup|Chrome|ComboLBox/.test(className);
 
 /** A click closes menus and leaves the keyboard with their window, and a window that is asked for comes up. */
 function behaveLikeWindows(answer: () => void): void {
