@@ -2,7 +2,7 @@
 import type { Committed } from '../../../channels/brain-git';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import type { Ticket } from '../../../common/pipeline-ticket';
+import { stationMap, type Ticket } from '../../../common/pipeline-ticket';
 import type { ToolContext, ToolSchema } from '../../../common/tool-types';
 import { commit } from '../brain/git/brain-git-ops';
 import { findRepo } from '../brain/git/repository';
@@ -89,8 +89,10 @@ export default { schema, run };
  * be read, the lock has the say.
  */
 function isBeforeCommit(ticket: Ticket | null): boolean {
-  const done = doneSet(ticket);
-  return !ticket || (done.has('1_lock') && !done.has('11_commit'));
+  if (!ticket) return true;
+  const { '1_lock': lock, '11_commit': commit } = stationMap(ticket.steps);
+  // The conversation's next task begins with a lock of its own.
+  return Boolean(lock?.done) && !(commit?.done && commit.at >= lock!.at);
 }
 
 function refuse(missing: typeof BEFORE_COMMIT) {

@@ -203,11 +203,12 @@ it.each([
   ['a chat outside the pipeline', [], ''],
   ['a task on its way', ['1_lock'], '?? index.html\n'],
   ['a task that has committed', ['1_lock', '11_commit'], ''],
+  ['the next task of such a conversation', ['11_commit', '1_lock'], '?? index.html\n'],
 ])('git_commit and a file that was written by %s', async (_name, stations, left) => {
   const { root, git, write } = makeRepository();
   markDone(root, '7_selfcheck', '8_changelog');
   await call('write', root, { file_path: join(root, 'index.html'), content: 'x' }, { sessionId: 's2' });
-  const steps = stations.map(k => ({ k, done: true, at: '', evidence: '' }));
+  const steps = stations.map((k, day) => ({ k, done: true, at: `2026-12-2${day}`, evidence: '' }));
   writeTicket(root, 's2', Object.assign(ensureTicket(root, 's2'), { steps }));
   write('index.html', 'own');
   expect(await call('git_commit', root, { message: '改了首页' })).toMatchObject({ success: true });
@@ -327,6 +328,18 @@ onLinux('git_commit judges the removal of a secret, not what stays on the disk',
   expect((await commit('bad.js')).error).toContain('bad.js 禁止出现 sk-');
   expect(await commit('keys.js')).toMatchObject({ success: true });
   expect(git('show', '--name-status', '--format=')).toBe('D\tkeys.js\n');
+});
+
+onLinux('git_commit isn’t held to what another task has taken out of the repository', async () => {
+  const { root, git, write } = makeRepository('keys.js', 'b', '.vqr/assertions/项目断言.md');
+  markDone(root, '7_selfcheck', '8_changelog');
+  writeFileSync(join(root, '.vqr/assertions/项目断言.md'), '- 改了 `keys.js` → 必须同步 `new.js`\n');
+  git('commit', '-qam', 'rule');
+  writeFileSync(join(root, '.git', 'info', 'exclude'), 'keys.js\n');
+  claim(root, { task_id: 's2', files: ['keys.js'], task: '', session: {} });
+  git('rm', '-q', '--cached', 'keys.js');
+  write('b');
+  expect(await call('git_commit', root, { message: '改了 b' })).toMatchObject({ success: true });
 });
 
 onLinux('git_commit says so without a repository', async () => {

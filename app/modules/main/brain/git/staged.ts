@@ -1,6 +1,6 @@
 // What is staged in a repository, and an index of their own for the parts of it that a commit takes.
 import { existsSync } from 'node:fs';
-import { copyFile, mkdtemp, rm } from 'node:fs/promises';
+import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fromTop } from './brain-git';
@@ -40,6 +40,24 @@ export async function withOwnIndex<Result>(work: (index: string) => Promise<Resu
     return await work(join(folder, 'index'));
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** Keeps others from committing meanwhile, as git does for a commit of named paths: that would undo theirs. */
+export async function whileLocked(root: string, work: () => Promise<GitRun>): Promise<GitRun> {
+  const lock = join(gitFolder(root), 'index.lock');
+  const isTaken = await writeFile(lock, '', { flag: 'wx' }).then(
+    () => true,
+    () => false,
+  );
+  if (!isTaken) {
+    const err = `Unable to create '${lock}': File exists`;
+    return { ok: false, out: '', err, failure: '', isCut: false, isKilled: false };
+  }
+  try {
+    return await work();
+  } finally {
+    await rm(lock, { force: true });
   }
 }
 
