@@ -16,6 +16,22 @@ function isWindowsProgram(file) {
   return start.toString() === 'MZ';
 }
 
+/** Now and then it can't start a program, and can a moment later. A test runner that lost a worker so would wait for ever. */
+const MOST_TRIES = 5;
+function start(child, options) {
+  const { onexit } = child._handle;
+  for (let tries = 1; ; tries++) {
+    try {
+      // Node.js adds to the variables.
+      return spawn.call(child, { ...options, envPairs: [...options.envPairs] });
+    } catch (error) {
+      if (error.code !== 'UNKNOWN' || tries === MOST_TRIES) throw error;
+      // The failure has closed it.
+      child._handle = Object.assign(new ChildProcess()._handle, { onexit });
+    }
+  }
+}
+
 /** Wine starts a shell script, too, and Node.js doesn't survive that. Windows refuses it with this error. */
 const { spawn } = ChildProcess.prototype;
 ChildProcess.prototype.spawn = function (options) {
@@ -27,5 +43,5 @@ ChildProcess.prototype.spawn = function (options) {
     // A missing one has an error of its own.
   }
   if (isRefused) throw Object.assign(new Error(`spawn ${file} UNKNOWN`), { code: 'UNKNOWN' });
-  return spawn.call(this, options);
+  return start(this, options);
 };

@@ -1,6 +1,6 @@
 // Windows only: its paths, and files that are hidden, protected or held open by others.
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { load } from 'koffi';
@@ -55,6 +55,8 @@ describe('a path', () => {
   it('may be the root of a drive', async ({ skip }) => {
     try {
       writeFileSync('C:\\vqr root.txt', '');
+      // What a run that was killed has left.
+      rmSync('C:\\vqr copy.txt', { force: true });
     } catch {
       skip('only administrators write there');
     }
