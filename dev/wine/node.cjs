@@ -16,8 +16,10 @@ function isWindowsProgram(file) {
   return start.toString() === 'MZ';
 }
 
-/** Now and then it can't start a program, and can a moment later. A test runner that lost a worker so would wait for ever. */
+const { spawn } = ChildProcess.prototype;
 const MOST_TRIES = 5;
+
+/** Now and then wine can't start a program, and can at once after. The test runner would lose a worker for good. */
 function start(child, options) {
   const { onexit } = child._handle;
   for (let tries = 1; ; tries++) {
@@ -33,7 +35,6 @@ function start(child, options) {
 }
 
 /** Wine starts a shell script, too, and Node.js doesn't survive that. Windows refuses it with this error. */
-const { spawn } = ChildProcess.prototype;
 ChildProcess.prototype.spawn = function (options) {
   const { file } = options;
   let isRefused = false;

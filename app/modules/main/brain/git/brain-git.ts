@@ -111,9 +111,9 @@ export async function diff(root: string, { hash, file, maxLines }: DiffOptions =
 export const isHash = (text: string) => /^[\da-f]{4,64}$/i.test(text);
 
 /** One that was only taken out of the index is listed twice, first as deleted: git still knows it. */
-const entryIn = ({ files }: Status, file: string) => files.find(({ path }) => path === file);
+export const entryIn = ({ files }: Status, file: string) => files.find(({ path }) => path === file);
 
-export const isNew = async (root: string, file: string): Promise<boolean> =>
+const isNew = async (root: string, file: string): Promise<boolean> =>
   entryIn(await status(root), file)?.untracked === true;
 
 /** Also for a submodule in which something is not committed: git looks inside, and runs what its settings name. */
