@@ -502,6 +502,20 @@ describe('copy, move and delete', () => {
     ]);
   });
 
+  it.each(['copy', 'move'])(
+    '%s spares what is there on a drive that tells no real paths, too',
+    async tool => {
+      put('a.txt', 'new');
+      put('b.txt');
+      vi.spyOn(fs.realpathSync, 'native').mockImplementation(() => {
+        throw new Error('EISDIR');
+      });
+      const { result } = await run(tool, { from: 'a.txt', to: 'b.txt' });
+      expect(result.error?.message).toContain('已存在');
+      expect(textOf(join(workspace, 'b.txt'))).toBe('old');
+    },
+  );
+
   it('move never takes a file from outside, even where the user allows the target', async () => {
     writeFileSync(outside, 'old');
     const inward = await run('move', { from: outside, to: 'a.txt' });
