@@ -213,6 +213,9 @@ describe.runIf(hasNetwork)('models of the model runner', () => {
       'DELETE /api/delete {"model":"a"}',
       'DELETE /api/delete {"model":"b:7b"}',
     ]);
+    // The command may start the server, which must answer the pages, too.
+    putPrograms({ ollama: 'echo "$* $OLLAMA_ORIGINS"' });
+    expect(await uninstallOllamaModel(shared, 'a')).toMatchObject({ success: true, output: 'rm a *' });
     putPrograms({ ollama: "printf 'NAME\\na  1  2 GB  now\\n'" });
     expect(await request('ollama-list')).toEqual({
       success: true,

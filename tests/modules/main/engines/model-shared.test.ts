@@ -218,7 +218,7 @@ it('goes through the proxy without telling its password, and past one that is de
   const log: string[] = [];
   const onLog = (text: string) => log.push(text);
 
-  vi.stubEnv('HTTPS_PROXY', `http://me:secret@localhost:${port}`);
+  vi.stubEnv('HTTPS_PROXY', `me:secret@localhost:${port}`);
   expect(await download({ onLog })).toMatchObject({ success: true });
   expect(tunnels).toEqual([new URL(server.url).host]);
   proxy.close();

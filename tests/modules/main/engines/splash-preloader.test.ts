@@ -76,12 +76,12 @@ describe('the list of installed models', () => {
       case $(wc -l <"$0.runs") in
         1) exit 1 ;;
         2) echo NAME ;;
-        *) printf '%s\\n' NAME "a:1   id   4.7 GB   2 days ago" '' "$OLLAMA_MODELS one blank" ;;
+        *) printf '%s\\n' NAME "a:1   id   4.7 GB   2 days ago" '' "$OLLAMA_MODELS $OLLAMA_ORIGINS" ;;
       esac`);
     expect(runs).toBe(3);
     expect(ollamaModels).toEqual([
       { name: 'a:1', size: '4.7 GB', modified: '2 days ago', installed: true },
-      { name: `${join(root, 'models')} one blank`, size: '', modified: '', installed: true },
+      { name: `${join(root, 'models')} *`, size: '', modified: '', installed: true },
     ]);
   });
 
