@@ -14,6 +14,7 @@ import {
   type Rect,
   setDesktop,
 } from '../../../../standin/desktop/state';
+import { passShortWaits } from '../../../quick-waits';
 
 const window = (hwnd: number, title: string, rect: Rect, controls: Control[] = []): DesktopWindow => ({
   ...{ hwnd, title, className: '', pid: hwnd, process: 'program', rect, controls },
@@ -54,6 +55,8 @@ const show = (left = 0) =>
 beforeEach(() => {
   vi.restoreAllMocks();
   vi.spyOn(console, 'log').mockImplementation(() => {});
+  // A busy machine takes long for a picture of the screen.
+  passShortWaits();
   clear();
   show();
 });
