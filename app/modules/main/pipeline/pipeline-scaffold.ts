@@ -5,12 +5,12 @@ import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { attempt } from '../../../common/attempt';
 import { messageOf } from '../../../common/error-text';
-import { repositoryAbove } from '../brain/git/repository';
 import { findKitFile, inEveryRoot } from '../brain/kit';
 import type * as brainTemplates from '../brain/templates/brain-templates';
 import { chosenUserBrainDir } from '../brain/user-brain';
 import { makeFolder } from '../files/make-folder';
 import { replaceFileSync } from '../files/replace-file';
+import { repositoryAbove } from '../files/repository-above';
 
 export interface HookResult {
   ok: boolean;

@@ -11,10 +11,10 @@ import {
   ticketFile,
 } from '../../../common/pipeline-ticket';
 import type { ToolContext } from '../../../common/tool-types';
-import { repositoryAbove } from '../brain/git/repository';
 import { excludeRunFiles } from '../brain/git/run-files';
 import { findKitModule, inEveryRoot } from '../brain/kit';
 import { readRecord, writeRecord } from '../files/json-file';
+import { repositoryAbove } from '../files/repository-above';
 
 /** Where the pipeline looks for modules of the kit. */
 export const KIT_TOOLS = inEveryRoot('ai/tools');

@@ -1,8 +1,9 @@
 // Which repository a folder belongs to, and whose turn it is to change it.
-import { existsSync, readFileSync, realpathSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt';
 import { takeTurn } from '../../../../common/take-turn';
+import { realPath, repositoryAbove } from '../../files/repository-above';
 import { workspaceFault } from '../../permissions/workspace-fault';
 import { runGit, wordsOf } from './run-git';
 
@@ -26,15 +27,6 @@ export async function findRepo(root: string, program?: string): Promise<Reposito
   return { isRepo: false, problem: run.failure.includes('ENOENT') ? NO_GIT : run.err.trim() || wordsOf(run) };
 }
 
-/** The nearest folder that holds a repository; a linked work tree has a file in its place. */
-export function repositoryAbove(folder: string): string | undefined {
-  const start = realPath(folder);
-  for (let top = start; ; top = dirname(top)) {
-    if (existsSync(join(top, '.git'))) return top;
-    if (top === dirname(top)) return undefined;
-  }
-}
-
 /** Git's own folder of a project. Linked work trees and submodules have a file in its place that names it. */
 export function gitFolder(root: string): string {
   const top = repositoryAbove(root) ?? root;
@@ -42,9 +34,6 @@ export function gitFolder(root: string): string {
   const named = /^gitdir: (.+)/.exec(attempt(() => readFileSync(place, 'utf8'), ''))?.[1];
   return named ? resolve(top, named.trimEnd()) : place;
 }
-
-/** As the file system writes it: Windows opens a folder by many names. */
-const realPath = (folder: string) => attempt(() => realpathSync.native(folder)) ?? resolve(folder);
 
 /** Starts when everything that was handed in before for the same repository has ended, well or not. */
 export const inTurn = <Result>(root: string, work: () => Promise<Result>): Promise<Result> =>

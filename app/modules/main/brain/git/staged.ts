@@ -3,8 +3,9 @@ import { existsSync } from 'node:fs';
 import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { repositoryAbove } from '../../files/repository-above';
 import { fromTop } from './brain-git';
-import { gitFolder, repositoryAbove } from './repository';
+import { gitFolder } from './repository';
 import { type GitRun, runGit } from './run-git';
 
 export const WRITE = { timeoutMs: 30_000 };
