@@ -62,7 +62,7 @@ test('closing a conversation says what it erases, and erases only when confirmed
 test('a mention is completed from the members that fit', async () => {
   const page = await open('group-chat');
   await page.locator('#msgList article').first().waitFor();
-  // It gets the focus a moment later, which would leave the list of names again.
+  // The input gets the focus a moment later, which would leave the list of names again.
   await page.locator('#input:focus').waitFor();
   const names = () => page.locator('.mention-list button:visible').allTextContents();
   await page.fill('#input', '你好 @');

@@ -3,7 +3,8 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt';
 import { takeTurn } from '../../../../common/take-turn';
-import { realPath, repositoryAbove } from '../../files/repository-above';
+import { realPath } from '../../files/real-path';
+import { repositoryAbove } from '../../files/repository-above';
 import { workspaceFault } from '../../permissions/workspace-fault';
 import { runGit, wordsOf } from './run-git';
 
